@@ -1,3 +1,4 @@
+import { SETTINGS } from '../../main/sync/settings/synced-settings.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { editCopy, editDocument } from '../other-programs.ts';
 import { held, lost, type Play, refused } from '../stand-ins/plays.ts';
@@ -5,7 +6,7 @@ import { changeStatus, connectionOf, connectMailbox } from '../sync-service/conn
 import { CLIENT_IDS } from '../sync-service/mail-settings.ts';
 import { serverCopy } from '../sync-service/server-copy.ts';
 import { workspaceDocument } from '../sync-service/workspace-document.ts';
-import { ADDRESSES, EMAIL, type Person } from './person.ts';
+import { addressAt, EMAIL, type Person } from './person.ts';
 import type { UsedComputer } from './used-computer.ts';
 
 type Event = (computer: UsedComputer, number: number, person: Person) => unknown;
@@ -91,8 +92,8 @@ export const COMPUTER_EVENTS = {
 /** Events of the person's own mailboxes. */
 export const MAILBOX_EVENTS = {
   async 'adds a mailbox'({ name, program }, number, { doors, removed }) {
-    const email = ADDRESSES[number % 2] ?? '';
-    const provider = number % 2 ? 'gmail' : 'mailru';
+    const email = addressAt(number);
+    const provider = email.endsWith('gmail.com') ? 'gmail' : 'mailru';
     const password = doors.passwords[email] ?? '';
     await program.addAccount({ provider, email, password });
     removed.delete(`${email} ${name}`);
@@ -109,14 +110,15 @@ export const MAILBOX_EVENTS = {
 export const SERVICE_EVENTS = {
   'a mailbox is connected for all devices'(_, number, { service }) {
     const user = service.findUser(EMAIL);
-    const email = ADDRESSES[number % 2] ?? '';
+    const email = addressAt(number);
     if (!user || connectionOf(user, email)?.status === 'connected') return;
-    if (number % 2) connectMailbox(user, { provider: 'gmail', email, clientId: CLIENT_IDS.gmail });
+    if (email.endsWith('gmail.com'))
+      connectMailbox(user, { provider: 'gmail', email, clientId: CLIENT_IDS.gmail });
     else connectMailbox(user, { provider: 'custom', email });
   },
   'a mailbox is disconnected for all devices'(_, number, { service }) {
     const user = service.findUser(EMAIL);
-    const connection = user && connectionOf(user, ADDRESSES[number % 2] ?? '');
+    const connection = user && connectionOf(user, addressAt(number));
     if (connection) changeStatus(connection, 'disconnected');
   },
   /** The browser version keeps only the settings that it knows. */
@@ -128,6 +130,17 @@ export const SERVICE_EVENTS = {
     });
   },
   /** This version can't read the new entries and must keep them. */
+  /** Faulty programs have done so; every entry of the list must still travel. */
+  async 'another program stores nothing and doubles an entry'({ store, isSignedIn }, _, { service }) {
+    if (!(await isSignedIn())) return;
+    const spoil = (settings: JsonRecord) => {
+      for (const [name, list] of Object.entries(settings)) {
+        if (Array.isArray(list) && list.length > 0 && name in SETTINGS) list.push(null, list[0]);
+      }
+    };
+    await editDocument(service, store, spoil);
+    await editCopy(service, store, ({ settings }) => isRecord(settings) && spoil(settings));
+  },
   async 'another version sets what only it knows'({ store, isSignedIn }, number, { service, unread }) {
     if (!(await isSignedIn())) return;
     const id = `odd${number}`;

@@ -1,4 +1,6 @@
-import type { Belonging } from './belongings.ts';
+import { isHabitual, withoutMaker } from './actions.ts';
+import { createOrderJudge, type Orders } from './order-judge.ts';
+import type { ShownSetting } from './shown-settings.ts';
 
 /** The maximum number of entries by section, and whether it applies to each mailbox separately. */
 const LIMITS: Record<string, { max: number; isOfMailbox?: true }> = {
@@ -26,7 +28,7 @@ type Thing = {
   /** The computer on which the person last answered a question about this setting. */
   answeredOn?: string | undefined;
 };
-type Screen = { mailboxes: readonly string[]; shown: readonly Belonging[] };
+type Screen = { mailboxes: readonly string[]; shown: readonly ShownSetting[]; orders: Orders };
 
 /**
  * Records who has changed which setting and who knew of it. In the end, all computers must have the latest changes,
@@ -38,6 +40,7 @@ export function createJudge() {
   const known = new Map<string, Map<string, Change>>();
 
   const faults: string[] = [];
+  const orderJudge = createOrderJudge();
   const mailboxesOf = new Map<string, readonly string[]>();
 
   const isReplaced = ({ changes }: Thing, change: Change) => changes.some(({ over }) => over.has(change));
@@ -63,7 +66,13 @@ export function createJudge() {
     for (const change of changes) change.isOpen = true;
   }
 
-  function thingFor({ section, mailbox, name }: Belonging): Thing {
+  /** A value can move to another place of its section, such as a signature that becomes a template. */
+  const isKnownIn = (section: string, value: string) =>
+    [...things.values()].some(
+      (thing) => thing.section === section && thing.changes.some((change) => change.value === value),
+    );
+
+  function thingFor({ section, mailbox, name }: ShownSetting): Thing {
     const text = [section, mailbox, name].filter(Boolean).join(' · ');
     const thing = things.get(text) ?? { section, mailbox, text, changes: [] };
     things.set(text, thing);
@@ -73,10 +82,11 @@ export function createJudge() {
   return {
     /**
      * Compares the screen with the last one and returns the differences as text. They are the person's own changes if
-     * `doing` is set, and otherwise came from elsewhere.
+     * `action` is set, and otherwise came from elsewhere.
      */
-    look(computer: string, { mailboxes, shown }: Screen, doing?: { isEarly: boolean }): string[] {
-      const values = new Map(shown.map((belonging) => [thingFor(belonging), belonging.value]));
+    look(computer: string, { mailboxes, shown, orders }: Screen, action?: { isEarly: boolean }): string[] {
+      orderJudge.look(computer, orders, action);
+      const values = new Map(shown.map((setting) => [thingFor(setting), setting.value]));
       const before = known.get(computer) ?? new Map<string, Change>();
       known.set(computer, before);
       const had = mailboxesOf.get(computer) ?? [];
@@ -100,7 +110,7 @@ export function createJudge() {
         news.push(`${text}: ${value ?? 'nothing'}`);
         const alike = changes.filter((change) => change.value === value);
         let change = alike.findLast((one) => !isReplaced(thing, one));
-        if (doing) {
+        if (action) {
           const over = new Set(last && [last, ...last.over]);
           // Restoring an earlier value may be invisible to other computers.
           const isPutBack = [...over].some((earlier) => earlier.value === value);
@@ -108,13 +118,21 @@ export function createJudge() {
           const isCommon =
             thing.section === 'Тема и оформление' && changes.some((one) => one.value === value);
           // If two computers set the same value, one may undo it without the other noticing.
-          const isOpen = isPutBack || isCommon || change !== undefined;
+          const isOpen = isPutBack || isCommon || isHabitual(text) || change !== undefined;
           if (change) change.isOpen = true;
-          change = { by: computer, value, over, isOpen, ...doing };
+          change = { by: computer, value, over, isOpen, ...action };
           changes.push(change);
         }
         change ??= alike.at(-1);
-        if (thing.answeredOn === computer && !doing && change?.isOpen !== false) {
+        if (!change && value !== undefined && !isKnownIn(thing.section, value)) {
+          faults.push(`${text} is ${value} on ${computer}, which nobody has made`);
+        }
+        if (!change && value !== undefined) {
+          // It has come with a mailbox that has another name now.
+          change = { by: computer, value, over: new Set(), isOpen: true, isEarly: false };
+          changes.push(change);
+        }
+        if (thing.answeredOn === computer && !action && change?.isOpen !== false) {
           faults.push(
             `${text}: the answer on ${computer} was "${last?.value}", and it is ${value ?? 'nothing'}`,
           );
@@ -135,6 +153,7 @@ export function createJudge() {
       const asked = [...things.values()].filter(
         (thing) => sections.includes(thing.section) && isAsked(thing),
       );
+      if (sections.includes('Почтовые правила')) orderJudge.settle();
       for (const thing of asked) {
         settle(thing);
         thing.answeredOn = undefined;
@@ -150,7 +169,7 @@ export function createJudge() {
         const { mailbox, text } = thing;
         const found = [...screens].flatMap(([computer, { mailboxes, shown }]) => {
           if (mailbox && !mailboxes.includes(mailbox)) return [];
-          const value = shown.find((belonging) => thingFor(belonging) === thing)?.value;
+          const value = shown.find((setting) => thingFor(setting) === thing)?.value;
           return [{ computer, value }];
         });
         const isOpen = newest(thing).every((change) => change.isOpen);
@@ -170,7 +189,15 @@ export function createJudge() {
             })
           : `${text} is ${value ?? 'nothing'} again, not ${newest(thing).map((change) => change.value ?? 'nothing')}`;
       });
-      return [...faults, ...wrong];
+      const doubled = [...screens].flatMap(([computer, { shown }]) => {
+        const texts = shown.map(({ section, mailbox, name, value }) =>
+          [section, mailbox, isHabitual(name) ? withoutMaker(name) : name, value].join(' · '),
+        );
+        return texts.flatMap((text, index) =>
+          texts.indexOf(text) < index ? [`${text} is there twice on ${computer}`] : [],
+        );
+      });
+      return [...faults, ...wrong, ...doubled, ...orderJudge.verdict()];
     },
   };
 }

@@ -4,13 +4,14 @@ import type { JsonRecord } from '../../shared/records.ts';
 import { editCopy, editDocument } from '../other-programs.ts';
 import { createMailDoors } from '../stand-ins/mail-doors.ts';
 import { createSyncService } from '../sync-service/sync-service.ts';
-import { belongingsOf, MAILBOXES, nameOf } from './belongings.ts';
 import { createJudge } from './judge.ts';
+import { MAILBOXES, nameOf, shownSettings } from './shown-settings.ts';
 import { createUsedComputer, type UsedComputer } from './used-computer.ts';
 
 export const EMAIL = 'anna@example.org';
-/** The first mailbox keeps its local password; the second is replaced when it is connected for all devices. */
-export const ADDRESSES = ['home@mail.ru', 'anna@gmail.com'] as const;
+/** The second mailbox is replaced when it is connected for all devices. */
+const ADDRESSES = ['home@mail.ru', 'anna@gmail.com', 'job@mail.ru'] as const;
+export const addressAt = (number: number) => ADDRESSES[number % ADDRESSES.length] ?? ADDRESSES[0];
 
 /** The program postpones nothing for longer than this. */
 const LONG_MS = 3_600_000;
@@ -21,7 +22,7 @@ Date.now = () => now() + waited;
 /** The occasion of looking at a screen. */
 type Look = {
   /** True if the differences are the person's own changes, not the result of a sync. */
-  isOwnDoing?: boolean;
+  isOwnAction?: boolean;
   /** True if nothing should be logged without differences. */
   isQuiet?: boolean;
 };
@@ -45,17 +46,24 @@ export function createPerson(names: readonly string[]) {
 
   const screenOf = async (computer: UsedComputer) => {
     const { accounts } = await computer.store.load();
-    return { mailboxes: accounts.map(nameOf), shown: await belongingsOf(computer) };
+    const orders = Map.groupBy(computer.rules, ({ accountId }) => accountId);
+    return {
+      mailboxes: accounts.map(nameOf),
+      shown: await shownSettings(computer),
+      orders: new Map(
+        accounts.map((account) => [nameOf(account), (orders.get(account.id) ?? []).map(({ id }) => id)]),
+      ),
+    };
   };
 
   async function look(
     computer: UsedComputer,
     text: string,
-    { isOwnDoing = false, isQuiet = false }: Look = {},
+    { isOwnAction = false, isQuiet = false }: Look = {},
   ) {
     const { name, store } = computer;
-    const doing = isOwnDoing ? { isEarly: !met.has(computer) } : undefined;
-    const news = judge.look(name, await screenOf(computer), doing);
+    const action = isOwnAction ? { isEarly: !met.has(computer) } : undefined;
+    const news = judge.look(name, await screenOf(computer), action);
     const details = news.length > 0 ? ` → ${news.join('; ')}` : '';
     if (details || !isQuiet) log.push(`${text}${details}`);
     const { accounts } = await store.load();
@@ -99,6 +107,7 @@ export function createPerson(names: readonly string[]) {
       const note = judge.answer(name, [...(conflicts.length > 0 ? [MAILBOXES] : []), ...settingsConflicts]);
       const replaceEmails = takesTheirs ? conflicts : [];
       await program.operations.applyTransfer({ id, replaceEmails, applySettings: takesTheirs });
+      await computer.look();
       await look(computer, `${name} answers "${choice}" about ${[...conflicts, ...settingsConflicts]}`);
       note();
       return true;
@@ -107,6 +116,7 @@ export function createPerson(names: readonly string[]) {
     if (disputed.size === 0) faults.push(`${name} asks about settings, and none differs`);
     const note = judge.answer(name, [...disputed]);
     await program.resolveWorkspaceConflict(takesTheirs ? 'browser' : 'windows');
+    await computer.look();
     await look(computer, `${name} answers "${choice}" about settings`);
     note();
     return true;
@@ -170,6 +180,7 @@ export function createPerson(names: readonly string[]) {
       for (const { refused } of computers) refused.clear();
     },
 
+    isNew: (computer: UsedComputer) => !met.has(computer),
     isSignedOut: async (computer: UsedComputer) => met.has(computer) && !(await computer.isSignedIn()),
 
     async signIn(computer: UsedComputer): Promise<void> {
@@ -183,13 +194,6 @@ export function createPerson(names: readonly string[]) {
       const screens = computers.map(async (one) => [one.name, await screenOf(one)] as const);
       faults.push(...judge.verdict(new Map(await Promise.all(screens))));
       await judgeMailboxes();
-      const orders = await Promise.all(
-        computers.map(async ({ store }) => (await store.load()).mailRules?.map(({ id }) => id) ?? []),
-      );
-      const common = orders.map((ids) =>
-        ids.filter((id) => orders.every((others) => others.includes(id))).join(),
-      );
-      if (new Set(common).size > 1) faults.push(`the rules are in different orders: ${common.join(' | ')}`);
       await judgeUnread();
       for (const { name, program, triedAgain } of computers) {
         for (const password of triedAgain) faults.push(`${name} tries a refused password again: ${password}`);

@@ -1,5 +1,5 @@
 import fc from 'fast-check';
-import { DOINGS } from './doings.ts';
+import { ACTIONS } from './actions.ts';
 import type { Step, What } from './travel.ts';
 
 /** Steps on two or three computers. */
@@ -12,22 +12,28 @@ const everywhere = (what: What): Step[] => [0, 1, 2].map((computer) => ({ what, 
 
 /** Uses only a few kinds of steps in a story, so that the computers get into conflicts. */
 export function storiesOf(played: readonly What[]): fc.Arbitrary<Story> {
-  const anything = fc.subarray([...played], { minLength: 1, maxLength: 8 }).chain((few) => {
+  const actions = played.filter((what) => what in ACTIONS);
+  /** Actions that stand together concern the same setting. */
+  const related = fc.nat(Math.max(0, actions.length - 1)).map((first) => actions.slice(first, first + 4));
+  const some = fc.subarray([...played], { minLength: 1, maxLength: 8 });
+  const anything = fc.tuple(some, related).chain((parts) => {
+    const few = parts.flat();
     const step = fc.oneof(
       { weight: 1, arbitrary: stepOf(['syncs', 'signs in', 'goes offline']) },
       { weight: 2, arbitrary: stepOf(few) },
     );
-    const mailboxes = fc.array(stepOf(['adds a mailbox'], 1), { maxLength: 5 });
-    const steps = fc.tuple(mailboxes, fc.array(step, { maxLength: 24 })).map((parts) => parts.flat());
+    const mailboxes = fc.array(stepOf(['adds a mailbox'], 2), { maxLength: 6, size: 'max' });
+    const steps = fc
+      .tuple(mailboxes, fc.array(step, { maxLength: 24, size: 'max' }))
+      .map((parts) => parts.flat());
     return fc.record({ count, steps });
   });
 
-  const doings = played.filter((what) => what in DOINGS);
-  if (doings.length === 0) return anything;
+  if (actions.length === 0) return anything;
   /** All computers change the same few settings while they are offline. */
-  const apart = fc.subarray(doings, { minLength: 1, maxLength: 2 }).chain((few) => {
+  const apart = related.chain((few) => {
     const known = fc.subarray([...everywhere('adds a mailbox'), ...everywhere('signs in')]);
-    const set = fc.array(stepOf(few, 4), { minLength: 2, maxLength: 8 });
+    const set = fc.array(stepOf(few, 4), { minLength: 2, maxLength: 8, size: 'max' });
     const steps = fc
       .tuple(
         known,

@@ -1,6 +1,6 @@
 import { unreachable } from '../stand-ins/plays.ts';
+import { ACTIONS } from './actions.ts';
 import { countFromOne, withShortIds } from './counted-ids.ts';
-import { DOINGS } from './doings.ts';
 import { backUp, COMPUTER_EVENTS, MAILBOX_EVENTS, SERVICE_EVENTS, TROUBLES } from './events.ts';
 import { createPerson, type Person } from './person.ts';
 import type { UsedComputer } from './used-computer.ts';
@@ -10,8 +10,8 @@ const COMPUTERS = ['a', 'b', 'c'];
 const ROUNDS = 5;
 const EVENTS = { ...COMPUTER_EVENTS, ...MAILBOX_EVENTS, ...SERVICE_EVENTS };
 
-export type What = keyof typeof EVENTS | keyof typeof TROUBLES | keyof typeof DOINGS;
-export const WHAT_HAPPENS = Object.keys({ ...EVENTS, ...TROUBLES, ...DOINGS }) as What[];
+export type What = keyof typeof EVENTS | keyof typeof TROUBLES | keyof typeof ACTIONS;
+export const WHAT_HAPPENS = Object.keys({ ...EVENTS, ...TROUBLES, ...ACTIONS }) as What[];
 export type Step = { what: What; computer: number; number: number };
 
 const isIn = <Table extends object>(table: Table, what: PropertyKey): what is keyof Table => what in table;
@@ -28,10 +28,10 @@ async function take(person: Person, { what, computer: index, number }: Step): Pr
     }
   };
   backUp(person);
-  if (!isIn(DOINGS, what)) await computer.finish();
-  if (isIn(DOINGS, what)) {
+  if (!isIn(ACTIONS, what)) await computer.finish();
+  if (isIn(ACTIONS, what)) {
     // Different for each computer, so that two never set the same value by chance.
-    const own = number * computers.length + (index % computers.length);
+    const own = (index % computers.length) * 21 + number;
     if (!computer.isOffline && (await person.isSignedOut(computer))) return;
     await reach(person, computer);
     await trying(() => doAt(person, computer, what, number, own));
@@ -42,7 +42,7 @@ async function take(person: Person, { what, computer: index, number }: Step): Pr
     log.push(what);
   } else if (isIn(MAILBOX_EVENTS, what)) {
     await trying(() => MAILBOX_EVENTS[what](computer, number, person));
-    await look(computer, `${computer.name} ${what}`, { isOwnDoing: true });
+    await look(computer, `${computer.name} ${what}`, { isOwnAction: true });
   } else {
     const restore = isIn(TROUBLES, what) ? service.always(...TROUBLES[what]) : undefined;
     const event = isIn(COMPUTER_EVENTS, what) ? COMPUTER_EVENTS[what] : COMPUTER_EVENTS.syncs;
@@ -64,7 +64,7 @@ async function reach({ look }: Person, computer: UsedComputer): Promise<void> {
 async function doAt(
   person: Person,
   computer: UsedComputer,
-  what: keyof typeof DOINGS,
+  what: keyof typeof ACTIONS,
   choice: number,
   number: number,
 ) {
@@ -74,11 +74,17 @@ async function doAt(
   if (!mailbox) return;
   const restore = computer.isOffline && service.always('*', unreachable());
   try {
-    await DOINGS[what]({ computer, mailbox, number, passwords: doors.passwords });
+    await ACTIONS[what]({
+      computer,
+      mailbox,
+      number,
+      passwords: doors.passwords,
+      isNew: person.isNew(computer),
+    });
   } finally {
     if (restore) restore();
     if (what.startsWith('changes the password')) await Promise.all(computers.map(person.noteOpened));
-    await person.look(computer, `${computer.name} ${what} (${mailbox.email})`, { isOwnDoing: true });
+    await person.look(computer, `${computer.name} ${what} (${mailbox.email})`, { isOwnAction: true });
   }
 }
 

@@ -2,7 +2,7 @@ import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import '../quick-pass-phrases.ts';
 import { storiesOf } from './stories.ts';
-import { travel, WHAT_HAPPENS, type What } from './travel.ts';
+import { type Step, travel, WHAT_HAPPENS, type What } from './travel.ts';
 
 const { RUNS, SEED, PLAY } = process.env;
 const played = WHAT_HAPPENS.filter((what) => !PLAY || PLAY.split(',').includes(what));
@@ -29,35 +29,83 @@ const on = (computer: number, ...whats: (What | [What, number])[]) =>
   });
 
 // Random steps hardly ever produce the following stories.
-test('a mailbox that is removed and added again takes its settings from no other computer', async () => {
-  const { faults, log } = await travel(2, [
-    ...on(
-      0,
-      'adds a mailbox',
-      'signs in',
-      'makes a group',
-      'puts the mailbox into a group',
-      'marks a folder',
-    ),
+const STORIES: Record<string, Step[]> = {
+  'the last marks of a mailbox are taken off': [
+    ...on(0, 'adds a mailbox', 'signs in', 'marks a folder'),
+    ...on(1, 'signs in', 'syncs'),
+    ...on(0, 'goes offline', 'takes off all marks', 'syncs'),
+    ...on(1, 'syncs', ['marks a folder', 1]),
+  ],
+  'a template is made after the only mailbox with one was removed': [
+    ...on(0, ['adds a mailbox', 2], 'makes a letter template', 'adds a mailbox', 'signs in'),
+    ...on(1, 'signs in', 'syncs'),
+    ...on(0, 'removes a mailbox', 'makes a letter template', ['writes a plain signature', 2]),
+  ],
+  'one rule is deleted and another moved at once': [
+    ...on(0, 'adds a mailbox', 'signs in', 'makes a rule', ['makes a rule', 1], ['makes a rule', 2]),
+    ...on(0, ['makes a rule', 3]),
+    ...on(1, 'signs in', 'syncs'),
+    ...on(0, 'goes offline', 'deletes a rule', ['moves a rule to the top', 1], 'syncs'),
+  ],
+  'a search is saved anew under its name, for a mailbox that only the computers open': [
+    ...on(0, 'adds a mailbox', 'saves a search', 'signs in', 'a mailbox is connected for all devices'),
+    ...on(0, ['adds a mailbox', 2], 'syncs'),
+    ...on(1, 'signs in', 'syncs'),
+    ...on(0, 'goes offline', ['saves a search anew', 1], 'syncs'),
+  ],
+  'two computers together have too many searches': [
+    ...on(0, 'adds a mailbox', 'has long had full lists', ['adds a mailbox', 1]),
+    ...on(0, ['has long had full lists', 1], 'signs in', ['a mailbox is connected for all devices', 1]),
+    ...on(1, 'adds a mailbox', ['adds a mailbox', 1], ['adds a mailbox', 2], ['has long had full lists', 2]),
+    ...on(1, 'signs in', 'syncs'),
+  ],
+  'a stored list has nothing in it, and an entry twice': [
+    ...on(0, 'adds a mailbox', 'makes a group', 'saves a search', 'makes a rule', 'makes a letter template'),
+    ...on(0, 'signs in', 'syncs'),
+    ...on(1, 'signs in', 'syncs', 'another program stores nothing and doubles an entry'),
+    ...on(0, ['makes a group', 1], 'marks a folder', ['saves a search', 1], ['makes a letter template', 1]),
+  ],
+  'both computers were set up alike by hand': [
+    ...on(0, 'adds a mailbox', 'sets it up as usual', 'signs in'),
+    ...on(1, 'adds a mailbox', 'sets it up as usual', 'signs in'),
+  ],
+  'a mailbox is removed and added again, and takes its settings from no other computer': [
+    ...on(0, 'adds a mailbox', 'signs in', 'makes a group', 'puts the mailbox into a group'),
+    ...on(0, 'marks a folder'),
     ...on(1, 'signs in'),
     ...on(0, 'syncs', 'goes offline', 'removes a mailbox', 'adds a mailbox', 'syncs'),
-  ]);
+  ],
+  'a search is deleted after its mailbox was connected, and before another computer joins': [
+    ...on(0, ['adds a mailbox', 1], ['saves a search in the mailbox', 1], 'signs in'),
+    ...on(0, ['a mailbox is connected for all devices', 1], 'syncs', 'deletes a search'),
+    ...on(1, 'signs in', 'syncs'),
+  ],
+  'the service is restored to a state before a computer joined, which loses nothing': [
+    ...on(1, 'adds a mailbox', 'signs in', 'goes offline'),
+    ...on(0, 'adds a mailbox', 'marks a folder', 'makes a letter template', 'makes a rule'),
+    ...on(0, 'trusts a sender'),
+    ...on(0, 'signs in', 'syncs', 'goes offline', ['the service is restored from a backup', 3]),
+    ...on(1, 'syncs', ['makes a rule', 1], ['makes a rule', 2], ['makes a rule', 3]),
+  ],
+};
+
+test.each(
+  Object.entries(STORIES).flatMap(([name, steps]) => [
+    [name, steps] as const,
+    [`${name} (shared with the browser)`, connected(steps)] as const,
+  ]),
+)('%s', async (_, steps) => {
+  const { faults, log } = await travel(2, steps);
   expect(faults, log.join('\n')).toEqual([]);
 });
 
-test('restoring the service to a state before a computer joined takes nothing from that computer', async () => {
-  const { faults, log } = await travel(2, [
-    ...on(1, 'adds a mailbox', 'signs in', 'goes offline'),
-    ...on(
-      0,
-      'adds a mailbox',
-      'marks a folder',
-      'makes a letter template',
-      'makes a rule',
-      'trusts a sender',
-    ),
-    ...on(0, 'signs in', 'syncs', 'goes offline', ['the service is restored from a backup', 3]),
-    ...on(1, 'syncs', ['makes a rule', 1], ['makes a rule', 2], ['makes a rule', 3]),
-  ]);
-  expect(faults, log.join('\n')).toEqual([]);
-});
+/** Connects all mailboxes for all devices when the first computer has signed in. */
+function connected(steps: readonly Step[]): Step[] {
+  const first = steps.findIndex(({ what }) => what === 'signs in') + 1;
+  const connect = on(
+    0,
+    ...[0, 1, 2].map((number) => ['a mailbox is connected for all devices', number] as [What, number]),
+    'syncs',
+  );
+  return steps.toSpliced(first, 0, ...connect);
+}

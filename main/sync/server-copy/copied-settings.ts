@@ -162,7 +162,7 @@ export function copiedSettings(
     /** After the user has reviewed the differences, they count as settled. */
     reviewed: (): Agreement => withSettled(known, own, theirs, find({}).open),
     agreed(): Agreement {
-      const next = meeting.agreed(known, here, there);
+      const next = meeting.agreed(known, meeting);
       // The copy keeps old values of what the document carries. If they count again one day, ours are newer.
       for (const [address, value] of stored) {
         const hash = hashOf(value);

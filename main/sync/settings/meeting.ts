@@ -17,6 +17,9 @@ import { twinsIn, withTwins } from './twins.ts';
 /** Settings as they are stored in one place, and the names that mailboxes have there. */
 export type Side = { settings: JsonRecord; names: Names };
 
+/** The values of both sides. */
+export type Outcome = { own: Values; theirs: Values };
+
 /** Compares a profile's settings with those of a service. `isMet` says which values travel between these two. */
 export function meet(
   here: Side,
@@ -65,16 +68,14 @@ export function meet(
       withChanges(withTwins(before, twins), pull, names),
     pushed: ({ push }: Pick<Differences, 'push'>): JsonRecord =>
       withChanges(there.settings, push, there.names),
+    /** Returns the values of both sides once these settings are stored there. */
+    outcome: (ours: JsonRecord, next: JsonRecord): Outcome => ({
+      own: met({ ...here, settings: ours }),
+      theirs: met({ ...there, settings: next }),
+    }),
     /** `settled`: the user has decided there. What still has no room stays different. */
-    agreed(
-      agreed: Agreement,
-      ours: JsonRecord,
-      next: JsonRecord,
-      settled: readonly Address[] = [],
-    ): Agreement {
-      const [now, then] = [met({ ...here, settings: ours }), met({ ...there, settings: next })];
-      return withSettled(agreedOn(agreed, now, then, isMet), now, then, settled);
-    },
+    agreed: (agreed: Agreement, { own, theirs }: Outcome, settled: readonly Address[] = []): Agreement =>
+      withSettled(agreedOn(agreed, own, theirs, isMet), own, theirs, settled),
   };
 }
 export type Meeting = ReturnType<typeof meet>;

@@ -2,7 +2,7 @@ import type { JsonRecord } from '../../../shared/records.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { mailboxOf, ONLY_COPIED, sectionOf } from '../server-copy/copied-settings.ts';
 import { type Agreement, alike, inSingleValues, NOTHING } from '../settings/compare.ts';
-import { type Address, type Names, nameOf, stepsOf } from '../settings/form.ts';
+import { type Address, type Names, nameOf, stepsOf, type Values } from '../settings/form.ts';
 import type { Meeting } from '../settings/meeting.ts';
 import { refFor, valuesIn } from '../settings/stored-settings.ts';
 import type { WorkspaceDocument } from './sealed-settings.ts';
@@ -62,10 +62,18 @@ export function movedFromCopy(profile: ProfileDocument, { stored }: Names, docum
       );
       return { local: { ...local, ...moved }, remote: { ...remote, ...moved } };
     },
-    deleted({ own }: Pick<Meeting, 'own'>): unknown[] {
-      const isGone = (address: Address) =>
-        isNew(address) && !own.has(address) && !ONLY_COPIED.includes(sectionOf(address));
-      return [...new Set([...deletedThere, ...Object.keys(copied).filter(isGone).map(inDocument)])];
+    /** Returns what the server copy still has, although it was deleted. `ours` are all values of this computer. */
+    deleted(theirs: Values, ours: Values): unknown[] {
+      const isGone = (address: Address) => {
+        const mailbox = mailboxOf(address);
+        const isShared = mailbox === undefined || stored.has(mailbox);
+        return (
+          isShared && !ONLY_COPIED.includes(sectionOf(address)) && !theirs.has(address) && !ours.has(address)
+        );
+      };
+      const present = new Set([...theirs.keys()].map(inDocument));
+      const gone = Object.keys(copied).filter(isGone).map(inDocument);
+      return [...new Set([...deletedThere.filter((address) => !present.has(address)), ...gone])];
     },
   };
 }

@@ -11,7 +11,7 @@ import { type Address, isUnder, namesFrom } from '../settings/form.ts';
 import { type Meeting, meet } from '../settings/meeting.ts';
 import { settingsOf } from '../settings/profile-settings.ts';
 import { SharedSettingsConflict, type Side } from '../settings/settings-conflict.ts';
-import { namesIn, refFor } from '../settings/stored-settings.ts';
+import { namesIn, refFor, valuesOf } from '../settings/stored-settings.ts';
 import { lastAgreement, movedFromCopy } from './last-agreement.ts';
 import type { WorkspaceDocument } from './sealed-settings.ts';
 import type { SharedSettingsRecord, UnansweredWrites } from './shared-settings-record.ts';
@@ -93,17 +93,18 @@ export function planMerge(
 
   const pushed = meeting.pushed(found);
   const next = toDocument(pushed, there.settings);
-  const deleted = isReset ? [] : moved.deleted(meeting);
-  if (deleted.length > 0) next.deletedInCopy = deleted;
   const after = { ...profile };
   storeShared(after, meeting, found);
+  const outcome = meeting.outcome(settingsOf(after), pushed);
+  const deleted = isReset ? [] : moved.deleted(outcome.theirs, valuesOf(after));
+  if (deleted.length > 0 || document.deletedInCopy) next.deletedInCopy = deleted;
   const changesDocument = !sameJson(next, document);
   // Other clients keep unknown members, so the marks survive their writes.
   const mark = hash('sha256', stableJson([revision, next])).slice(0, 16);
   if (changesDocument) next.lineage = withNext(lineage, mark);
   const agreement: SharedSettingsRecord = {
     ownerId: userId,
-    agreed: meeting.agreed(agreed, settingsOf(after), pushed, settled),
+    agreed: meeting.agreed(agreed, outcome, settled),
     accounts: {
       ...(!isReset && record?.accounts),
       ...Object.fromEntries([...refs].map(([id, there]) => [there, id])),
@@ -122,7 +123,7 @@ export function planMerge(
     changesProfile,
     changesDocument,
     isSettled: !changesDocument && !changesProfile && sameJson(record, agreement),
-    write: { mark, agreed: meeting.agreed(agreed, here.settings, pushed) },
+    write: { mark, agreed: meeting.agreed(agreed, meeting.outcome(here.settings, pushed)) },
   };
 }
 

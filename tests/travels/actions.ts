@@ -5,49 +5,60 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { publicAccountGroups } from '../../shared/accounts/account-group.ts';
 import { normalizeExternalImagePreferences } from '../../shared/mail/external-images.ts';
 import type { NotificationPreferences } from '../../shared/notices/notification-preferences.ts';
+import { MAX_SEARCHES } from '../../shared/search/saved-search.ts';
 import type { MailDoors } from '../stand-ins/mail-doors.ts';
 import type { UsedComputer } from './used-computer.ts';
 
-export type Doing = {
+export type Occasion = {
   computer: UsedComputer;
   mailbox: MailAccount;
   /** Different for each step, so that everything made in it is unique. */
   number: number;
   passwords: MailDoors['passwords'];
+  /** True until the computer has signed in for the first time. */
+  isNew: boolean;
 };
-type Do = (doing: Doing) => Promise<unknown>;
+type Action = (occasion: Occasion) => Promise<unknown>;
 
 const colour = (number: number) => `#${String(number).padStart(6, '0')}`;
 const FOLDERS = ['Счета', 'Работа', '__proto__'];
 const folder = (number: number) => FOLDERS[number % FOLDERS.length] ?? '';
 const SENDERS = ['boris@mail.ru', 'shop@mail.ru'];
+/** Computers make these settings with equal content, but each with ids of its own. */
+const HABITUAL = /-a00[abc]-/g;
+const habitualId = ({ name }: UsedComputer, number: number) =>
+  `00000000-0000-4000-a00${name}-00000000000${number}`;
+export const isHabitual = (text: string) => withoutMaker(text).includes('-a000-');
+/** Returns a text in which the equal settings of all computers have the same ids. */
+export const withoutMaker = (text: string) => text.replace(HABITUAL, '-a000-');
+
 const one = <Value>(list: readonly Value[] | undefined, number: number): Value | undefined =>
   list?.[number % list.length];
 
 const setPictures = async (
-  { computer, mailbox: { id } }: Doing,
+  { computer, mailbox: { id } }: Occasion,
   change: (policy: ReturnType<typeof normalizeExternalImagePreferences>) => object,
 ) => {
   const policy = normalizeExternalImagePreferences(accountImagePolicy(await computer.store.load(), id));
   return computer.program.setExternalImagePreferences({ accountId: id, ...policy, ...change(policy) });
 };
-const editCompose = async ({ computer: { program }, mailbox: { id } }: Doing, change: object) =>
+const editCompose = async ({ computer: { program }, mailbox: { id } }: Occasion, change: object) =>
   program.saveComposePreferences({ ...(await program.getComposePreferences(id)), ...change });
 const editRules = async (
-  { computer }: Doing,
+  { computer }: Occasion,
   change: (rules: UsedComputer['rules']) => UsedComputer['rules'],
 ) => {
   const { program } = computer;
   computer.rules = await program.rules.save(change(await program.rules.read()));
 };
 const setNotices = async (
-  { computer: { program } }: Doing,
+  { computer: { program } }: Occasion,
   change: (preferences: NotificationPreferences) => Partial<NotificationPreferences>,
 ) => {
   const preferences = await program.getNotificationPreferences();
   return program.setNotificationPreferences({ ...preferences, ...change(preferences) });
 };
-const look = async ({ computer, mailbox }: Doing, change: { name?: string; color?: string }) => {
+const look = async ({ computer, mailbox }: Occasion, change: { name?: string; color?: string }) => {
   const { cloudConnection, id } = mailbox;
   const { program, store } = computer;
   const { name: displayName = mailbox.displayName, ...mark } = change;
@@ -57,11 +68,14 @@ const look = async ({ computer, mailbox }: Doing, change: { name?: string; color
 };
 
 /** The person's actions at a computer, in one of its mailboxes. */
-export const DOINGS = {
+export const ACTIONS = {
   'marks a folder': ({ computer: { program }, mailbox: { id }, number }) =>
     program.setMailFolderAppearance({ accountId: id, path: folder(number), color: colour(number) }),
   'takes the mark off a folder': ({ computer: { program }, mailbox: { id }, number }) =>
     program.setMailFolderAppearance({ accountId: id, path: folder(number), color: '' }),
+  async 'takes off all marks'({ computer: { program }, mailbox: { id } }) {
+    for (const path of FOLDERS) await program.setMailFolderAppearance({ accountId: id, path, color: '' });
+  },
 
   'makes the mailbox a favourite': ({ computer: { program }, mailbox: { id } }) =>
     program.setRailFavoriteAccounts({ accountId: id, favorite: true }),
@@ -79,6 +93,13 @@ export const DOINGS = {
     const search = one((await store.load()).savedSearches, number);
     if (search) await program.removeMailSearch(search.id);
   },
+  async 'saves a search anew'({ computer: { program, store }, mailbox: { id: accountId }, number }) {
+    const search = one((await store.load()).savedSearches, number);
+    if (!search) return;
+    await program.removeMailSearch(search.id);
+    const criteria = { folder: 'INBOX', query: `${number}`, ...(number % 2 && { accountId }) };
+    await program.saveMailSearch({ name: search.name, criteria });
+  },
 
   'makes a group': ({ computer: { program }, number }) =>
     program.saveAccountGroup({ name: `Группа ${number}`, parentId: null, accountIds: [] }),
@@ -95,6 +116,13 @@ export const DOINGS = {
     const group = one(groups, number);
     const parentId = one(groups, number + 1)?.id ?? null;
     if (group && group.id !== parentId) await program.saveAccountGroup({ ...group, parentId });
+  },
+  /** Only the browser offers this. */
+  async 'deletes a group'({ computer: { store }, number }) {
+    await store.mutate((profile) => {
+      const gone = one(publicAccountGroups(profile), number)?.id;
+      profile.accountGroups = profile.accountGroups?.filter(({ id }) => id !== gone) ?? [];
+    });
   },
 
   async 'makes a signature'({ computer: { program }, mailbox: { id }, number }) {
@@ -129,82 +157,67 @@ export const DOINGS = {
     });
   },
 
-  'writes a plain signature': (doing) => editCompose(doing, { signature: `Анна ${doing.number}` }),
-  async 'makes a letter template'(doing) {
-    const { templates } = await doing.computer.program.getComposePreferences(doing.mailbox.id);
-    const template = { id: randomUUID(), name: 'Ответ', subject: '', text: `Ответ ${doing.number}` };
-    await editCompose(doing, { templates: [...templates, template] });
+  'writes a plain signature': (occasion) => editCompose(occasion, { signature: `Анна ${occasion.number}` }),
+  async 'makes a letter template'(occasion) {
+    const { templates } = await occasion.computer.program.getComposePreferences(occasion.mailbox.id);
+    const template = { id: randomUUID(), name: 'Ответ', subject: '', text: `Ответ ${occasion.number}` };
+    await editCompose(occasion, { templates: [...templates, template] });
   },
-  async 'deletes a letter template'(doing) {
-    const { templates } = await doing.computer.program.getComposePreferences(doing.mailbox.id);
-    await editCompose(doing, { templates: templates.slice(1) });
+  async 'deletes a letter template'(occasion) {
+    const { templates } = await occasion.computer.program.getComposePreferences(occasion.mailbox.id);
+    await editCompose(occasion, { templates: templates.slice(1) });
   },
 
-  'trusts a sender': (doing) =>
-    setPictures(doing, ({ senders }) => ({
+  'trusts a sender': (occasion) =>
+    setPictures(occasion, ({ senders }) => ({
       mode: 'trusted',
-      senders: [...senders, one(SENDERS, doing.number)],
+      senders: [...senders, one(SENDERS, occasion.number)],
     })),
-  'trusts a sender no more': (doing) =>
-    setPictures(doing, ({ senders }) => ({
-      senders: senders.filter((sender) => sender !== one(SENDERS, doing.number)),
+  'trusts a sender no more': (occasion) =>
+    setPictures(occasion, ({ senders }) => ({
+      senders: senders.filter((sender) => sender !== one(SENDERS, occasion.number)),
     })),
 
-  'makes a rule': (doing) =>
-    editRules(doing, (rules) => {
-      const { number, mailbox } = doing;
+  'makes a rule': (occasion) =>
+    editRules(occasion, (rules) => {
+      const { number, mailbox } = occasion;
       const from = `${number}@mail.ru`;
       const rule = { id: randomUUID(), accountId: mailbox.id, from, subject: '', enabled: true };
       return [...rules, { ...rule, action: 'read' }];
     }),
-  'moves a rule': (doing) =>
-    editRules(doing, (rules) => {
-      const [moved, ...others] = rules.toSpliced(0, 0);
-      return moved ? others.toSpliced(1 + (doing.number % 3), 0, moved) : rules;
+  'deletes a rule': (occasion) => editRules(occasion, (rules) => rules.toSpliced(occasion.number % 3, 1)),
+  'moves a rule to the top': (occasion) =>
+    editRules(occasion, (rules) => {
+      const moved = one(rules, occasion.number);
+      return moved ? [moved, ...rules.filter((rule) => rule !== moved)] : rules;
     }),
-  async 'deletes a group'({ computer: { store }, number }) {
-    await store.mutate((profile) => {
-      const gone = one(publicAccountGroups(profile), number)?.id;
-      profile.accountGroups = profile.accountGroups?.filter(({ id }) => id !== gone) ?? [];
-    });
-  },
-  async 'saves a search anew'({ computer: { program, store }, mailbox: { id: accountId }, number }) {
-    const search = one((await store.load()).savedSearches, number);
-    if (!search) return;
-    await program.removeMailSearch(search.id);
-    const criteria = { folder: 'INBOX', query: `${number}`, ...(number % 2 && { accountId }) };
-    await program.saveMailSearch({ name: search.name, criteria });
-  },
-  async 'takes off all marks'({ computer: { program, store }, mailbox: { id } }) {
-    for (const path of FOLDERS) await program.setMailFolderAppearance({ accountId: id, path, color: '' });
-    void store;
-  },
-  'deletes a rule': (doing) => editRules(doing, (rules) => rules.toSpliced(doing.number % 3, 1)),
 
-  'wants notices of the mailbox': (doing) =>
-    setNotices(doing, ({ accountIds }) => ({ accountIds: [...accountIds, doing.mailbox.id] })),
-  'wants no notices of the mailbox': (doing) =>
-    setNotices(doing, ({ accountIds }) => ({
-      accountIds: accountIds.filter((id) => id !== doing.mailbox.id),
+  'wants notices of the mailbox': (occasion) =>
+    setNotices(occasion, ({ accountIds }) => ({ accountIds: [...accountIds, occasion.mailbox.id] })),
+  'wants no notices of the mailbox': (occasion) =>
+    setNotices(occasion, ({ accountIds }) => ({
+      accountIds: accountIds.filter((id) => id !== occasion.mailbox.id),
     })),
-  'sets the quiet time': (doing) =>
-    setNotices(doing, () => ({ quietStart: `21:${10 + (doing.number % 50)}` })),
+  'sets the quiet time': (occasion) =>
+    setNotices(occasion, () => ({
+      quietStart: `${10 + Math.floor(occasion.number / 10)}:0${occasion.number % 10}`,
+    })),
 
   /** Fills the lists to one or two below their limits, with the same entries on every computer. */
-  async 'has long had full lists'(doing) {
-    const { computer, mailbox } = doing;
+  async 'has long had full lists'(occasion) {
+    const { computer, mailbox } = occasion;
     const { program, store } = computer;
     const numbers = (count: number) => Array.from({ length: count }, (_, index) => `${1000 + index}`);
-    const idOf = (number: string) => `00000000-0000-4000-9000-${mailbox.email.length}0000000${number}`;
-    await setPictures(doing, ({ senders }) => ({
+    const idOf = (number: string) => `00000000-0000-4000-9000-${mailbox.email.length}000000${number}`;
+    await setPictures(occasion, ({ senders }) => ({
       mode: 'trusted',
       senders: [...new Set([...numbers(39).map((number) => `${number}@mail.ru`), ...senders])],
     }));
     const { templates } = await program.getComposePreferences(mailbox.id);
     const kept = numbers(19).map((text) => ({ id: idOf(text), name: 'Ответ', subject: '', text }));
     const others = templates.filter(({ id }) => !kept.some((template) => template.id === id));
-    await editCompose(doing, { templates: [...kept, ...others] });
-    await editRules(doing, (rules) => [
+    await editCompose(occasion, { templates: [...kept, ...others] });
+    await editRules(occasion, (rules) => [
       ...rules.filter(({ id }) => !numbers(24).map(idOf).includes(id)),
       ...numbers(24).map((number) => {
         const rule = { id: idOf(number), accountId: mailbox.id, from: `${number}@mail.ru`, subject: '' };
@@ -220,6 +233,42 @@ export const DOINGS = {
       });
       profile.savedSearches = [...savedSearches, ...more.filter(({ id }) => !known.has(id))].slice(0, 30);
     });
+  },
+
+  /** Somebody who sets up each new computer in the same way by hand. */
+  async 'sets it up as usual'(occasion) {
+    const { computer, mailbox, isNew } = occasion;
+    const { store, program } = computer;
+    const { accountGroups = [] } = await store.load();
+    const [home = '', parents = '', signature = '', search = '', template = '', rule = ''] = [
+      1, 2, 3, 4, 5, 6,
+    ].map((number) => habitualId(computer, number));
+    if (!isNew || accountGroups.some(({ id }) => id === home)) return;
+    await store.mutate((profile) => {
+      profile.accountGroups = [
+        ...accountGroups,
+        { id: home, name: 'Дом', parentId: null, accountIds: [] },
+        { id: parents, name: 'Родители', parentId: home, accountIds: [] },
+      ];
+      const criteria = { folder: 'INBOX', query: 'дом', groupId: home };
+      const searches = (profile.savedSearches ?? []).slice(0, MAX_SEARCHES - 1);
+      profile.savedSearches = [...searches, { id: search, name: 'Дом', criteria }];
+    });
+    const { templates, groups, ...others } = await program.getSignatureSettings();
+    const blocks = [{ type: 'text', text: 'Ваша Анна', style: 'normal' } as const];
+    await program.saveSignatureSettings({
+      ...others,
+      templates: [...templates, { id: signature, name: 'Дом', blocks }],
+      groups: { ...groups, [home]: signature },
+    });
+    const preferences = await program.getComposePreferences(mailbox.id);
+    const thanks = { id: template, name: 'Спасибо', subject: '', text: 'Спасибо' };
+    await editCompose(occasion, { templates: [...preferences.templates, thanks].slice(-20) });
+    const read = { subject: '', enabled: true, action: 'read' } as const;
+    await editRules(occasion, (rules) => [
+      ...rules,
+      { id: rule, accountId: mailbox.id, from: 'дом@mail.ru', ...read },
+    ]);
   },
 
   'chooses a theme': ({ computer: { program }, number }) =>
@@ -241,8 +290,8 @@ export const DOINGS = {
     computer.contacts = book.contacts;
   },
 
-  'renames the mailbox': (doing) => look(doing, { name: `Анна ${doing.number}` }),
-  'colours the mailbox': (doing) => look(doing, { color: colour(doing.number) }),
+  'renames the mailbox': (occasion) => look(occasion, { name: `Анна ${occasion.number}` }),
+  'colours the mailbox': (occasion) => look(occasion, { color: colour(occasion.number) }),
 
   async 'changes the password'({
     computer: { program },
@@ -259,5 +308,5 @@ export const DOINGS = {
   async 'enters the present password'({ computer: { program }, mailbox: { id, email }, passwords }) {
     await program.updateAccount({ id, password: passwords[email] ?? '' });
   },
-} satisfies Record<string, Do>;
-export type DoingName = keyof typeof DOINGS;
+} satisfies Record<string, Action>;
+export type ActionName = keyof typeof ACTIONS;

@@ -2,17 +2,18 @@ import { accountFolderAppearances } from '../../main/settings/folder-appearances
 import { accountImagePolicy } from '../../main/settings/image-policies.ts';
 import { mailboxAppearances } from '../../main/settings/mailbox-appearances.ts';
 import { effectiveAppearance } from '../../main/settings/portable-appearance.ts';
-import { SETTINGS as settingsInCopy } from '../../main/sync/settings/synced-settings.ts';
+import { SETTINGS } from '../../main/sync/settings/synced-settings.ts';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { publicAccountGroups } from '../../shared/accounts/account-group.ts';
 import { DEFAULT_APPEARANCE } from '../../shared/appearance/appearance.ts';
 import { normalizeSignatureSettings } from '../../shared/compose/signature.ts';
 import { notificationPreferences } from '../../shared/notices/notification-preferences.ts';
 import { publicSavedSearches } from '../../shared/search/saved-search.ts';
+import { withoutMaker } from './actions.ts';
 import type { UsedComputer } from './used-computer.ts';
 
 /** A single setting that a person can change, with its value. */
-export type Belonging = {
+export type ShownSetting = {
   /** The name that the program uses when it asks about a conflict. */
   section: string;
   /** The address of the mailbox to which the setting belongs, if any. */
@@ -22,8 +23,8 @@ export type Belonging = {
 };
 
 const titles = Object.fromEntries(
-  Object.entries(settingsInCopy).map(([section, { label }]) => [section, label]),
-) as Record<keyof typeof settingsInCopy, string>;
+  Object.entries(SETTINGS).map(([section, { label }]) => [section, label]),
+) as Record<keyof typeof SETTINGS, string>;
 export const CONTACTS = 'Контакты';
 export const MAILBOXES = 'Ящики';
 
@@ -32,15 +33,15 @@ export const nameOf = ({ email, provider, cloudConnection }: MailAccount) =>
   cloudConnection && provider === 'custom' ? `${email} через сервис` : email;
 
 /** Returns all settings that a computer's windows show, without those that have their default values. */
-export async function belongingsOf({ store, rules, contacts }: UsedComputer): Promise<Belonging[]> {
+export async function shownSettings({ store, rules, contacts }: UsedComputer): Promise<ShownSetting[]> {
   const profile = await store.load();
   const { accounts } = profile;
-  const shown: Belonging[] = [];
+  const shown: ShownSetting[] = [];
   const show = (section: string, accountId: string | undefined, name: string, value: unknown) => {
     const account = accounts.find(({ id }) => id === accountId);
     const isHere = accountId === undefined || account !== undefined;
     if (value && isHere)
-      shown.push({ section, mailbox: account && nameOf(account), name, value: String(value) });
+      shown.push({ section, mailbox: account && nameOf(account), name, value: withoutMaker(String(value)) });
   };
 
   const looks = mailboxAppearances(profile);
@@ -57,8 +58,12 @@ export async function belongingsOf({ store, rules, contacts }: UsedComputer): Pr
   }
   for (const id of profile.railFavoriteAccounts ?? [])
     show(titles.railFavoriteAccounts, id, 'избранный', 'да');
-  for (const { name, criteria } of publicSavedSearches(profile.savedSearches)) {
-    show(titles.savedSearches, criteria.accountId, name, criteria.query);
+  const searches = publicSavedSearches(profile.savedSearches);
+  for (const { id, name, criteria } of searches) {
+    // Of two searches with one name, the later one has a number.
+    const plain = name.replace(/ \(\d+\)$/, '');
+    const isSecond = searches.some((other) => other.id !== id && other.name === plain);
+    show(titles.savedSearches, criteria.accountId, id, `${isSecond ? plain : name}: ${criteria.query}`);
   }
   for (const group of publicAccountGroups(profile)) {
     show(titles.accountGroups, undefined, group.id, group.name);
