@@ -1,25 +1,27 @@
-; Self-update starts the installer while the program still stores its profile and an open draft. The packager's own check
-; would end the program at once, so it comes only after the program had time to end by itself. A running program's file
-; can't be opened for writing.
-!macro customInit
-  ${GetFileName} "$EXEDIR" $0
-  StrCpy $0 $0 15
-  ${if} $0 == "velmora-update-"
-    StrCpy $1 0
-    ${do}
-      ${ifNot} ${FileExists} "$INSTDIR\${APP_EXECUTABLE_FILENAME}"
-        ${exitDo}
-      ${endIf}
-      ClearErrors
-      FileOpen $0 "$INSTDIR\${APP_EXECUTABLE_FILENAME}" a
-      ${ifNot} ${errors}
-        FileClose $0
-        ${exitDo}
-      ${endIf}
-      Sleep 250
-      IntOp $1 $1 + 1
-    ${loopUntil} $1 == 80
-  ${endIf}
+; Asks the running program to close and waits for it, because it may be storing a draft or sending a letter. The packager's
+; own check would end it. A running program's file can't be opened for writing. Started with "--quit", the program only
+; passes the request on; while a letter is being saved it refuses, so it is asked again.
+!macro customCheckAppRunning
+  StrCpy $R1 0
+  ${do}
+    ${ifNot} ${FileExists} "$INSTDIR\${APP_EXECUTABLE_FILENAME}"
+      ${exitDo}
+    ${endIf}
+    ClearErrors
+    FileOpen $R0 "$INSTDIR\${APP_EXECUTABLE_FILENAME}" a
+    ${ifNot} ${errors}
+      FileClose $R0
+      ${exitDo}
+    ${endIf}
+    ${if} $R1 == 20
+      MessageBox MB_RETRYCANCEL|MB_ICONEXCLAMATION "$(appCannotBeClosed)" /SD IDCANCEL IDRETRY +2
+      Quit
+      StrCpy $R1 0
+    ${endIf}
+    ExecWait '"$INSTDIR\${APP_EXECUTABLE_FILENAME}" --quit'
+    Sleep 1000
+    IntOp $R1 $R1 + 1
+  ${loop}
 !macroend
 
 ; The packager leaves a copy of the whole installer behind, for an updater that this program doesn't use.

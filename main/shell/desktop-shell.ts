@@ -43,7 +43,7 @@ export type ShellEvents = {
   quit: () => void;
   /** The user's session ends. Changes that aren't saved within seconds are lost. */
   sessionEnd: () => void;
-  /** The running program was started again, for example by a click in the Dock. */
+  /** The user wants to see the running program, for example after a click in the Dock or on a notice. */
   activate: () => void;
   /** The computer woke up from sleep. */
   resume: () => void;

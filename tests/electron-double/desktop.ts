@@ -18,6 +18,8 @@ export const desktop = {
   opened: [] as string[],
   trays: [] as Tray[],
   notices: [] as Notification[],
+  /** Clicks on a notice that an earlier start of the program has shown. */
+  clickOldNotice: () => {},
   /** The context menus that were shown. */
   menus: [] as Parameters<typeof Electron.Menu.buildFromTemplate>[0][],
   errors: [] as { title: string; content: string }[],

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { application, becomeReady, menuBar, quit } from './app.ts';
-import { desktop, requireReady } from './desktop.ts';
+import { desktop, requirePlatform, requireReady } from './desktop.ts';
 import { ShellEvents, strict } from './strict.ts';
 
 /**
@@ -64,6 +64,10 @@ export class Notification extends ShellEvents {
     this.options = options;
   }
   static isSupported = () => true;
+  static handleActivation(callback: () => void) {
+    requirePlatform('Notification.handleActivation', 'win32');
+    desktop.clickOldNotice = callback;
+  }
   show() {
     desktop.notices.push(this);
   }

@@ -11,8 +11,8 @@ export const installers: Configuration = {
     'dist/{main,page}/**',
     'build-assets/{icon.ico,icon.png,build.json,mail-oauth.json,update-feed.json}',
   ],
-  // Placed beside Electron's licences, where users can read them.
-  extraFiles: [{ from: 'dist/main/licenses.txt', to: 'LICENSES.packages.txt' }],
+  // Outside the folder of resources, a signature for macOS would take the file for code.
+  extraResources: [{ from: 'dist/main/licenses.txt', to: 'LICENSES.packages.txt' }],
   // The compiled program contains all packages that it uses, so the packager needn't collect any.
   beforeBuild: async () => false,
   // These languages are for date fields, the spell checker's menu and other parts of the browser.
@@ -46,6 +46,12 @@ export const installers: Configuration = {
     target: [{ target: 'dmg', arch: ['arm64', 'x64'] }],
     icon: 'build-assets/icon.icns',
     category: 'public.app-category.productivity',
+    extendInfo: {
+      // Has macOS check saved attachments before they are opened.
+      LSFileQuarantineEnabled: true,
+      // Mail, reminders and scheduled letters must not wait while the window is closed.
+      NSAppSleepDisabled: true,
+    },
     artifactName: 'Velmora-Mail-${version}-${arch}.${ext}',
   },
 };

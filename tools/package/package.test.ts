@@ -57,7 +57,7 @@ test('the packed program needs nothing beside it: it opens, downloads mail and s
   const folder = temporaryFolder('package');
   const program = await packProgram(folder.path);
   expect(await readdir(program)).toEqual(['build-assets', 'dist', 'package.json']);
-  const licenses = await readFile(join(program, '../../LICENSES.packages.txt'), 'utf8');
+  const licenses = await readFile(join(program, '../LICENSES.packages.txt'), 'utf8');
   // One licence each from the code, the window's font and a font for PDF files.
   const marks = ['===== imapflow ', 'The Inter Project Authors', 'LIBERATION FONT SOFTWARE'];
   expect(marks.filter((mark) => !licenses.includes(mark))).toEqual([]);

@@ -58,6 +58,23 @@ describe('a start', () => {
     expect(onSecondStart).toHaveBeenCalledTimes(1);
   });
 
+  test('with --quit only asks the running program to close, as the installer does', async () => {
+    const { application, shell, profile } = await start('win32');
+    const onQuit = vi.fn();
+    shell.on('quit', onQuit);
+    application.emit('second-instance', {}, ['Velmora Mail.exe', '--quit'], '', {});
+    expect(onQuit).toHaveBeenCalledTimes(1);
+    await desktop.close();
+
+    vi.spyOn(process, 'argv', 'get').mockReturnValue(['Velmora Mail.exe', '--quit']);
+    desktop = await startDesktop('win32', { earlierProfile: profile });
+    const isHeld = desktop.shell.lockInstance(profile, () => {});
+    await desktop.shell.profileChosen;
+    desktop.becomeReady();
+    expect(await isHeld).toBe(false);
+    vi.restoreAllMocks();
+  });
+
   test("doesn't use a profile that is already open", async () => {
     desktop = await startDesktop('darwin');
     desktop.desktop.lockedDirectories.add(desktop.profile);
@@ -190,7 +207,7 @@ describe('the window', () => {
   });
 });
 
-test('a notification can be clicked after Windows has hidden it, and only the first click counts', async () => {
+test('a notification can be clicked after Windows has hidden it, and only the first click counts; an older one shows the window', async () => {
   const { shell, desktop: around } = await start('win32');
   const onClick = vi.fn();
   await shell.notices.show({ title: 'Анна', body: 'Счёт', onClick });
@@ -199,6 +216,11 @@ test('a notification can be clicked after Windows has hidden it, and only the fi
   notice?.emit('click');
   notice?.emit('click');
   expect(onClick).toHaveBeenCalledTimes(1);
+
+  const showWindow = vi.fn();
+  shell.on('activate', showWindow);
+  around.clickOldNotice();
+  expect(showWindow).toHaveBeenCalledTimes(1);
 });
 
 test('file dialogs return paths, or nothing when cancelled', async () => {

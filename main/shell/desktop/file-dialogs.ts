@@ -7,9 +7,11 @@ export function createFileDialogs(window: () => BaseWindow | undefined): FileDia
     async open({ title, filters = [], multiple = false, directory = false }) {
       const options: OpenDialogOptions = {
         title,
+        // macOS shows no title there.
+        message: title,
         filters,
         properties: [
-          directory ? 'openDirectory' : 'openFile',
+          ...(directory ? (['openDirectory', 'createDirectory'] as const) : (['openFile'] as const)),
           ...(multiple ? ['multiSelections' as const] : []),
         ],
       };

@@ -1,8 +1,8 @@
 import { Notification } from 'electron';
 import type { Notices } from '../desktop-shell.ts';
 
-/** How long a notice may wait in the system's list for a click. */
-const KEPT_FOR = 10 * 60_000;
+/** More than the system lists. */
+const KEPT = 100;
 
 /** Keeps the notices from being garbage-collected, because their click listeners would go too. */
 const shown = new Set<Notification>();
@@ -13,15 +13,13 @@ export const notices: Notices = {
   },
   async show({ title, body, onClick }) {
     const notice = new Notification({ title, body });
-    const release = () => {
-      clearTimeout(timer);
-      return shown.delete(notice);
-    };
-    const timer = setTimeout(release, KEPT_FOR).unref();
+    const release = () => shown.delete(notice);
     shown.add(notice);
+    const [oldest] = shown;
+    if (oldest && shown.size > KEPT) shown.delete(oldest);
     notice.on('click', () => release() && onClick());
     notice.on('close', ({ reason }) => {
-      // After a timeout, Windows keeps the notice in its list, where it can still be clicked.
+      // After a timeout, Windows keeps the notice in its list for days, where it can still be clicked.
       if (reason !== 'timedOut') release();
     });
     notice.on('failed', release);

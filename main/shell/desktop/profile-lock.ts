@@ -8,6 +8,8 @@ import { profileUnusable } from '../desktop-failures.ts';
 import { takeFileLock } from '../file-lock.ts';
 
 const LOCK = 'instance.lock';
+/** The installer starts the program with this switch, only to have the running one close itself. */
+const QUIT = '--quit';
 /** Keeps the lock from being garbage-collected, which would release it. */
 let held: ReturnType<typeof takeFileLock>;
 
@@ -20,7 +22,10 @@ export async function lockProfile(directory: string, onSecondStart: () => void):
     await mkdir(directory, { recursive: true, mode: 0o700 });
     app.setPath('userData', directory);
     app.setPath('sessionData', directory);
-    app.on('second-instance', onSecondStart);
+    app.on('second-instance', (_, command) => {
+      if (command.includes(QUIT)) app.quit();
+      else onSecondStart();
+    });
     if (!app.requestSingleInstanceLock()) {
       // Electron also returns false if it can't write to the directory.
       await requireRoom(directory);
@@ -28,7 +33,7 @@ export async function lockProfile(directory: string, onSecondStart: () => void):
     }
     // On Windows, Electron doesn't notice an instance whose program file has another name.
     held = takeFileLock(join(directory, LOCK));
-    if (held) return true;
+    if (held) return !process.argv.includes(QUIT);
   } catch (cause) {
     throw profileUnusable(directory, cause);
   }

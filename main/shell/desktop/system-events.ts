@@ -1,4 +1,4 @@
-import { app, type BrowserWindow, powerMonitor } from 'electron';
+import { app, type BrowserWindow, Notification, powerMonitor } from 'electron';
 import { followWindowsTimeZone } from '../../kit/system/system-time-zone.ts';
 import type { DesktopShell, ShellEvents } from '../desktop-shell.ts';
 
@@ -46,6 +46,8 @@ export function createSystemEvents(): SystemEvents {
   void app.whenReady().then(() => {
     powerMonitor.on('resume', tell('resume'));
     powerMonitor.on('shutdown', waitForEnd);
+    // Windows also lists the notices of earlier starts, which have no listener any more.
+    if (process.platform === 'win32') Notification.handleActivation(tell('activate'));
   });
 
   return {
