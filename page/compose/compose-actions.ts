@@ -110,7 +110,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
     isDeliveryUnconfirmed ||= departed !== undefined;
     const question = departed
       ? `${DEPARTURES[departed]} Отправить изменённый текст ещё раз, отдельным письмом?`
-      : 'Письмо могло быть уже отправлено. Проверьте папку «Отправленные». Отправить ещё раз?';
+      : 'Письмо могло быть уже отправлено. Уточните у получателя. Отправить ещё раз?';
     return !isDeliveryUnconfirmed || (await confirm(question, { confirm: 'Отправить' }));
   }
 

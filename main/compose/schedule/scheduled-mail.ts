@@ -3,7 +3,7 @@ import { normalizeComposeDocument } from '../../../shared/compose/compose-docume
 import { composeDocumentHtml } from '../../../shared/compose/compose-html.ts';
 import type { DraftContent } from '../../../shared/compose/draft.ts';
 import type { ScheduledMailItem, ScheduledMailView } from '../../../shared/compose/scheduled-mail.ts';
-import { UserError } from '../../../shared/user-error.ts';
+import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { derivedUuid } from '../../kit/derived-uuid.ts';
 import { mailError } from '../../kit/mail-error.ts';
 import { refusalOf } from '../../kit/mail-refusal.ts';
@@ -19,7 +19,7 @@ import { readDraftSignature } from '../drafts/draft-signature.ts';
 import type { LetterTurns } from '../drafts/letter-turns.ts';
 import type { LocalDrafts } from '../drafts/local-drafts.ts';
 import { draftOf, dropDraft, scheduleOf, unschedule } from '../drafts/profile-drafts.ts';
-import { letterOf, type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
+import { letterOf, type StoredDraft, UNCONFIRMED_CODE, unconfirmedSending } from '../drafts/stored-draft.ts';
 import { isStranded, stopTransfer } from './cloud-transfer.ts';
 
 declare module '../../profile/profile-document.ts' {
@@ -102,7 +102,9 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
         };
       }
       if (!isUnreached(error) && refusal !== 'for now') {
-        return ended('attention', reason, 'Проверьте папку «Отправленные» перед повторной отправкой.');
+        const advice = 'Проверьте папку «Отправленные» перед повторной отправкой.';
+        // The folder can't tell whether an unconfirmed letter has arrived. Its reason says who can.
+        return ended('attention', reason, errorCode(error) !== UNCONFIRMED_CODE && advice);
       }
       resting.set(accountId, Date.now() + PAUSE_MS);
       return ended('pending', reason, !refusal && 'Письмо уйдёт, когда появится связь.');

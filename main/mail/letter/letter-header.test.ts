@@ -27,6 +27,16 @@ test.each([
   expect(senderOf(new Map([['from', [from]]]))).toEqual({ name, address });
 });
 
+test.each([
+  ['Mon, 05 Feb 2024 10:00:00 MSK', '07:00'],
+  ['Mon, 05 Feb 2024 10:00 eet', '08:00'],
+  ['Mon Feb  5 10:00:00 CEST 2024', '08:00'],
+  ['Mon, 05 Feb 2024 10:00:00 EST', '15:00'],
+  ['Mon, 05 Feb 2024 10:00:00 +0500 (MSK)', '05:00'],
+])('the date "%s" is %s UTC', (date, time) => {
+  expect(fieldDate(new Map([['date', [date]]])).toISOString()).toBe(`2024-02-05T${time}:00.000Z`);
+});
+
 test("an endless date doesn't delay the list", () => {
   const header = readHeader(Buffer.from(`Date: ${'a'.repeat(100_000)}`));
   const began = performance.now();

@@ -11,6 +11,12 @@ const MAX_READ_LENGTH = 64 * 1024;
 /** Includes the name of the time zone. */
 const MAX_DATE_LENGTH = 200;
 
+/** Names of time zones in hours from UTC. JavaScript itself only knows the American ones. */
+const ZONES: Partial<Record<string, number>> = {
+  ...{ WET: 0, WEST: 1, BST: 1, CET: 1, CEST: 2, MET: 1, MEST: 2, EET: 2, EEST: 3, MSK: 3, MSD: 4 },
+  ...{ SAMT: 4, YEKT: 5, OMST: 6, NOVT: 7, KRAT: 7, IRKT: 8, YAKT: 9, VLAT: 10, MAGT: 11, PETT: 12, JST: 9 },
+};
+
 /** Header fields by lower-case name, each with its values in order. */
 export type LetterHeader = ReadonlyMap<string, readonly string[]>;
 
@@ -60,7 +66,12 @@ export function fieldText(header: LetterHeader, name: string): string {
 export function fieldDate(header: LetterHeader): Date {
   const text = fieldValue(header, 'date').slice(0, MAX_DATE_LENGTH);
   const isClear = /\d\s*-?[a-z]{3}|[a-z]{3,}\s+\d|\d{4}-\d\d-\d\d/i.test(text);
-  return new Date(isClear ? text : Number.NaN);
+  if (!isClear) return new Date(Number.NaN);
+  const withOffset = text.replace(/(?<=\d:\d\d ?)[a-z]{3,4}\b/i, (name) => {
+    const hours = ZONES[name.toUpperCase()];
+    return hours === undefined ? name : ` +${String(hours).padStart(2, '0')}00`;
+  });
+  return new Date(withOffset);
 }
 
 /**

@@ -208,7 +208,8 @@ test('an endless answer after the letter was accepted is not awaited', async () 
 });
 
 const UNFINISHED = 'этап «SMTP-сеанс». Сервер не завершил SMTP-операцию.';
-const IN_DOUBT = 'этап «подтверждение отправки». Сервер не подтвердил результат. Письмо могло быть принято.';
+const IN_DOUBT =
+  'этап «подтверждение отправки». Сервер не подтвердил результат. Письмо могло быть принято. Уточните получение у адресата';
 test.concurrent.each([
   ['greeting', 'hang', 'этап «приветствие». TCP-соединение открыто, но SMTP-сервер не прислал приветствие.'],
   ['EHLO', 'flood', UNFINISHED],

@@ -6,7 +6,8 @@ import { credentials, type DirectAccount, directAccount, noteAccessFailure } fro
 import type { Delivery, OutgoingMessage } from '../mail-provider.ts';
 import type { MailServiceContext } from '../mail-service-context.ts';
 import { buildLetter, type OutgoingLetter } from './outgoing-letter.ts';
-import { hasOwnCopy, ownCopyOf, requireUnsent } from './sent-folder.ts';
+import { ownCopyOf } from './own-copy.ts';
+import { hasOwnCopy, requireUnsent } from './sent-folder.ts';
 import { bytesAsStream } from './slices.ts';
 import { type SmtpTransport, smtpTransport } from './smtp-connection.ts';
 import { type HandedOver, smtpSendError, UnconfirmedDelivery } from './smtp-send-error.ts';

@@ -1,6 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
-import { PRESETS } from '../../../shared/accounts/presets.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { ImapClient } from '../imap/imap-client.ts';
@@ -11,6 +10,7 @@ import { createFolder } from '../mail-folders.ts';
 import { OWN_COPY_MS } from '../mail-limits.ts';
 import type { OutgoingMessage, SentCopy } from '../mail-provider.ts';
 import type { MailServiceContext } from '../mail-service-context.ts';
+import { ownCopyOf } from './own-copy.ts';
 import { UnconfirmedDelivery } from './smtp-send-error.ts';
 
 /** The time limit for checking the Sent folder before sending while the user waits. */
@@ -32,13 +32,6 @@ const FORMER_ID = 'X-Microsoft-Original-Message-ID';
 /** The number of letters whose field is read one by one, because the server may not be able to search it. */
 const NEWEST_RENAMED = 200;
 const MAX_ID = 1_000;
-const MICROSOFT_SERVER = /(?:^|\.)(?:office365|outlook|hotmail|live)\.com$/i;
-
-/** Whether and when the provider stores a copy of sent letters in the Sent folder by itself. */
-export function ownCopyOf({ provider, smtp, imap }: MailAccount): 'at once' | 'soon' | 'never' {
-  if (smtp?.host === PRESETS.gmail.smtp.host && imap?.host === PRESETS.gmail.imap.host) return 'at once';
-  return provider === 'outlook' || MICROSOFT_SERVER.test(smtp?.host ?? '') ? 'soon' : 'never';
-}
 
 /**
  * Fails if the letter is already in Sent: another device may have sent it, or this one before its profile was

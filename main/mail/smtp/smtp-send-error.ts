@@ -5,6 +5,7 @@ import { limitsSending, refusalOf } from '../../kit/mail-refusal.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import { serverAddress, tlsMode } from '../connection-test.ts';
 import type { DirectAccount } from '../mail-connection.ts';
+import { ownCopyOf } from './own-copy.ts';
 
 type Stage = { stage: string; reason: string };
 /** How much of the letter the server may have received. */
@@ -31,7 +32,7 @@ export function smtpSendError(account: DirectAccount, error: unknown, handedOver
 }
 
 function failureOf(failed: Stage, isUnreached: boolean) {
-  if (failed === UNKNOWN_OUTCOME) return UnconfirmedDelivery;
+  if (failed.stage === UNCONFIRMED) return UnconfirmedDelivery;
   return isUnreached ? UnreachedServer : UserError;
 }
 
@@ -62,16 +63,23 @@ function isLostLine({ isRefusal, command, hasCode }: Failure): boolean {
 }
 
 const UNFINISHED: Stage = { stage: 'SMTP-сеанс', reason: 'Сервер не завершил SMTP-операцию.' };
-const UNKNOWN_OUTCOME: Stage = {
-  stage: 'подтверждение отправки',
-  reason:
-    'Сервер не подтвердил результат. Письмо могло быть принято. Проверьте «Отправленные» или уточните получение у адресата перед повтором.',
-};
+const UNCONFIRMED = 'подтверждение отправки';
+
+/** Only a copy that the provider itself stores can prove the delivery. This program stores its own after the answer. */
+function unknownOutcome(account: DirectAccount): Stage {
+  const advice =
+    ownCopyOf(account) === 'never'
+      ? 'Уточните получение у адресата перед повтором.'
+      : 'Проверьте «Отправленные» или уточните получение у адресата перед повтором.';
+  const reason = `Сервер не подтвердил результат. Письмо могло быть принято. ${advice}`;
+  return { stage: UNCONFIRMED, reason };
+}
 
 /** The first matching rule determines the stage. */
-function failedStage({ smtp, oauth }: DirectAccount, failure: Failure, handedOver?: HandedOver): Stage {
+function failedStage(account: DirectAccount, failure: Failure, handedOver?: HandedOver): Stage {
+  const { smtp, oauth } = account;
   const { code, command, timeoutType, replyCode, isRefusal, isPassing, text, hasCode } = failure;
-  if (handedOver === 'all' && !isRefusal) return UNKNOWN_OUTCOME;
+  if (handedOver === 'all' && !isRefusal) return unknownOutcome(account);
   if (hasCode(/^(?:ENOTFOUND|EAI_AGAIN|ENODATA|EDNS)$/)) {
     const reason = 'Не удалось найти SMTP-сервер по имени. Проверьте адрес, рабочую сеть или VPN.';
     return { stage: 'поиск сервера', reason };
@@ -151,7 +159,7 @@ function failedStage({ smtp, oauth }: DirectAccount, failure: Failure, handedOve
     hasCode(/^(?:ETIMEDOUT|ESOCKET|EPIPE|ERR_STREAM_PREMATURE_CLOSE|ECONN\w+)$/)
   ) {
     // If the connection broke before the letter was sent, the user needn't check the Sent folder.
-    return handedOver ? UNFINISHED : UNKNOWN_OUTCOME;
+    return handedOver ? UNFINISHED : unknownOutcome(account);
   }
   const reason = 'Не удалось завершить отправку. Сверьте настройки SMTP с администратором.';
   return { stage: 'отправка', reason };
