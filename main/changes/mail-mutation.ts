@@ -1,9 +1,9 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { FlagChanges } from '../../shared/mail/flag-changes.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
-import type { KnownLetter, MessagePlace, MutationSummary } from '../../shared/mail/message.ts';
+import type { MessagePlace, MutationSummary } from '../../shared/mail/message.ts';
 import type { MailboxBinding } from '../accounts/mailbox-identity.ts';
-import type { BatchInput, UndoMove } from '../mail/mail-provider.ts';
+import type { BatchInput, BatchResult } from '../mail/mail-provider.ts';
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
@@ -26,6 +26,11 @@ export type FolderInputs = {
 export type FolderOperation = keyof FolderInputs;
 export type MessageInputs = { batchMessages: BatchInput; updateFlags: FlagInput };
 export type MessageOperation = keyof MessageInputs;
+type Inputs = MessageInputs & FolderInputs;
+/** An operation with its input. */
+export type QueuedChange = {
+  [Operation in keyof Inputs]: { operation: Operation; input: Inputs[Operation] };
+}[keyof Inputs];
 
 /** The copy of a message's summary in a job. Fields that would be empty or false are left out. */
 export type QueuedSummary = Pick<MutationSummary, 'date'> & Partial<Omit<MutationSummary, 'date'>>;
@@ -42,9 +47,9 @@ export type QueuedMessage = {
   backTo?: string[];
   /** The letter's other labels before the move, if the mail server reported them. */
   labels?: string[];
-  /** Kept when the summary was dropped for lack of space: the read state and the letter's identity. */
+  /** Kept when the summary was dropped for lack of space: the read state and Gmail's own id. */
   read?: boolean;
-  letter?: KnownLetter;
+  emailId?: string;
   /** The message's place after the server's answer: the new one, or the old one if the move was refused. */
   real?: MessagePlace;
 };
@@ -113,13 +118,9 @@ export type MailMutationFailure = { accountId: string; count: number; error: str
 /** An account's last confirmed folders, without queued changes. Only valid while `key` matches the account's mailbox. */
 export type MailFolderCatalog = { key: string; folders: MailFolder[] };
 
-/** The fields of an operation's result that the queue uses. */
-export type MutationResult = {
+/** The result of any operation. */
+export type MutationResult = Partial<BatchResult> & {
   ok?: true;
-  applied?: number[];
-  moved?: boolean;
-  destination?: string;
-  undo?: UndoMove[];
   path?: string;
   renamedPaths?: [previousPath: string, path: string][];
 };

@@ -1,3 +1,4 @@
+import { MAX_MESSAGE_ID } from '../../shared/mail/letter-identity.ts';
 import type { MailAddress, MutationSummary } from '../../shared/mail/message.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import type { MailMutationJob, QueuedSummary } from './mail-mutation.ts';
@@ -13,7 +14,7 @@ export function queuedSummary(value: unknown): QueuedSummary | undefined {
   const subject = cut(value.subject, 384);
   const preview = cut(value.preview, 180);
   const emailId = cut(value.emailId, 256);
-  const messageId = cut(value.messageId, 384);
+  const messageId = cut(value.messageId, MAX_MESSAGE_ID);
   const from = address(value.from);
   const recipients = (Array.isArray(to) ? to.slice(0, 4) : [])
     .map(address)
@@ -45,7 +46,7 @@ export function fullSummary(summary: QueuedSummary): MutationSummary {
   };
 }
 
-/** Drops the oldest summaries above the limit, but keeps the read state and the letter's identity. */
+/** Drops the oldest summaries above the limit, but keeps the read state and Gmail's own id. */
 export function limitSummaries(jobs: readonly MailMutationJob[]): void {
   let room = MAX_SUMMARY_TEXT;
   for (const job of jobs.toReversed()) {
@@ -53,9 +54,8 @@ export function limitSummaries(jobs: readonly MailMutationJob[]): void {
       if (!message.summary) continue;
       room -= textLength(message.summary);
       if (room >= 0) continue;
-      const { read = false, date, messageId, emailId } = message.summary;
-      const letter = { date, ...(messageId && { messageId }), ...(emailId && { emailId }) };
-      Object.assign(message, { read, letter });
+      const { read = false, emailId } = message.summary;
+      Object.assign(message, { read, ...(emailId && { emailId }) });
       delete message.summary;
     }
   }

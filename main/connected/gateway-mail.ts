@@ -1,6 +1,6 @@
 import { Readable } from 'node:stream';
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import type { EncodedAttachment, MessageRef } from '../../shared/mail/message.ts';
+import type { MessageRef } from '../../shared/mail/message.ts';
 import { isRecord, withoutAbsent } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { repeatRead } from '../kit/waiting/repeated-reads.ts';
@@ -50,6 +50,13 @@ export function createGatewayMail(ask: Gateway): GatewayMail {
     const once = () => ask(account, name, args, signal);
     return checkedReply(account, name, await (READS.test(name) ? repeatRead(once, signal) : once()));
   };
+  /** `checkedReply` gives the answers of these operations the program's own form. */
+  const answer = <Name extends keyof MailProvider>(
+    account: MailAccount,
+    name: Name,
+    args: unknown[],
+    signal?: AbortSignal,
+  ) => operation(account, name, args, signal) as ReturnType<MailProvider[Name]>;
   const forwarded = FORWARDED.map((name) => [
     name,
     (account: MailAccount, ...args: unknown[]) => operation(account, name, travelling(args)),
@@ -65,29 +72,22 @@ export function createGatewayMail(ask: Gateway): GatewayMail {
 
   const mail = {
     ...(Object.fromEntries(forwarded) as GatewayMail),
-    async readAttachments(account, ref, indices, _signal) {
-      const files = await operation(account, 'readAttachments', travelling([ref, indices]));
-      return files as EncodedAttachment[];
-    },
-    listFolders: (account, signal) =>
-      operation(account, 'listFolders', [], signal) as ReturnType<MailProvider['listFolders']>,
+    readAttachments: (account, ref, indices, _signal) =>
+      answer(account, 'readAttachments', travelling([ref, indices])),
+    listFolders: (account, signal) => answer(account, 'listFolders', [], signal),
     sendMessage: async (account, message) =>
-      operation(account, 'sendMessage', [
+      answer(account, 'sendMessage', [
         { ...encodedLetter(message), ...recipientLists(message), displayName: account.displayName },
-      ]) as ReturnType<MailProvider['sendMessage']>,
+      ]),
     listMessages: (account, options, signal) =>
-      operation(account, 'listMessages', [travellingList(options)], signal) as ReturnType<
-        MailProvider['listMessages']
-      >,
+      answer(account, 'listMessages', [travellingList(options)], signal),
     listAcrossFolders(account, { positions, ...options }, signal) {
       const list = {
         ...travellingList(options),
         emailId: true,
         folderPositions: Object.fromEntries(positions),
       };
-      return operation(account, 'listAcrossFolders', [list], signal) as ReturnType<
-        MailProvider['listAcrossFolders']
-      >;
+      return answer(account, 'listAcrossFolders', [list], signal);
     },
 
     async withArchiveMailbox(account, path, consume, signal) {

@@ -2,9 +2,9 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { flagChangesOf } from '../../shared/mail/flag-changes.ts';
 import { validPath } from '../../shared/mail/folder.ts';
 import { isRecord } from '../../shared/records.ts';
-import type { FlagInput, MailMutationJob, MutationResult, QueuedMessage } from '../changes/mail-mutation.ts';
+import type { MutationResult, QueuedChange, QueuedMessage } from '../changes/mail-mutation.ts';
 import { moveTargets } from '../mail/mail-folder-roles.ts';
-import type { BatchInput, BatchResult } from '../mail/mail-provider.ts';
+import type { BatchResult } from '../mail/mail-provider.ts';
 import type { FolderList } from './folder-list.ts';
 import { gmailError, messageGone, staleMailbox } from './gmail-errors.ts';
 import { allMail, type GmailFolder, INBOX, systemFolder } from './gmail-folders.ts';
@@ -28,7 +28,7 @@ type GmailDescriptor = {
 };
 
 /** The requested change, and the known details of its letters besides their numbers. */
-type GmailJob = Pick<MailMutationJob, 'operation' | 'input'> & { messages?: QueuedMessage[] | undefined };
+type GmailJob = QueuedChange & { messages?: QueuedMessage[] | undefined };
 /** Queues one change of a job. `part` distinguishes the changes of the same job. */
 type Enqueue = (operation: string, args: unknown[], part: number) => Promise<MutationResult | undefined>;
 
@@ -41,23 +41,21 @@ type Dependencies = {
 export function createQueuedChanges({ numbersOf, folders }: Dependencies) {
   return async (
     account: MailAccount,
-    { operation, input, messages = [] }: GmailJob,
+    { operation, input: job, messages = [] }: GmailJob,
     enqueue: Enqueue,
   ): Promise<MutationResult | undefined> => {
     if (operation !== 'batchMessages' && operation !== 'updateFlags') {
-      const result = await enqueue(operation, [input], 0);
+      const result = await enqueue(operation, [job], 0);
       folders.forget(account);
       return result;
     }
-    const job = input as BatchInput | FlagInput;
     const numbers = await numbersOf(account);
     const isStale = Boolean(job.uidValidity) && job.uidValidity !== numbers.epoch;
     // Gmail's own message ids are preferred: the numbers may have been assigned anew since, or come from a backup.
     const queuedIds = new Map(
-      messages.flatMap(({ source, letter, summary = letter }) => {
-        const emailId = source.uidValidity === job.uidValidity ? summary?.emailId : undefined;
-        return isGmailId(emailId) ? [[source.uid, emailId]] : [];
-      }),
+      messages.flatMap(({ source, summary, emailId = summary?.emailId }) =>
+        source.uidValidity === job.uidValidity && isGmailId(emailId) ? [[source.uid, emailId]] : [],
+      ),
     );
     if (isStale && queuedIds.size === 0) throw staleMailbox();
     const idOf = (uid: number) => queuedIds.get(uid) ?? (isStale ? undefined : numbers.lookup(uid));

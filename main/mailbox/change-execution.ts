@@ -3,7 +3,7 @@ import type { MessageRef } from '../../shared/mail/message.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import type { MailArchiveWorker } from '../archive/store/mail-archive-worker.ts';
 import type { MailArchiveView } from '../archive/view/mail-archive-view.ts';
-import type { ExecuteMutation, FlagInput, MailMutationJob } from '../changes/mail-mutation.ts';
+import type { ExecuteMutation, MailMutationJob } from '../changes/mail-mutation.ts';
 import type { MailboxRoutes } from './mailbox-route.ts';
 
 /** Larger than the number of changes that listings still show. */
@@ -33,7 +33,7 @@ export function createChangeExecution(dependencies: Dependencies) {
     const [oldest] = carriedOutAt.keys();
     if (oldest !== undefined && carriedOutAt.size > KEPT_TIMES) carriedOutAt.delete(oldest);
     if (job.folderChange) archiveSync.invalidateFolderCatalog(account.id);
-    await reflectQueuedMutation(account, job.operation, job.input, result, signal);
+    await reflectQueuedMutation(account, job, result, signal);
     return result;
   };
 
@@ -44,9 +44,10 @@ export function createChangeExecution(dependencies: Dependencies) {
 
     /** Marks the message of a due reminder as unread at once, without the queue, because the reminder waits for it. */
     async markUnread(account: MailAccount, ref: MessageRef, signal: AbortSignal): Promise<{ ok: true }> {
-      const input: FlagInput & { exactFolder: true } = { ...ref, read: false, exactFolder: true };
+      const input = { ...ref, read: false, exactFolder: true };
       const result = await remoteMail.updateFlags(account, input, signal);
-      if (result.ok) await reflectQueuedMutation(account, 'updateFlags', input, result, signal);
+      if (result.ok)
+        await reflectQueuedMutation(account, { operation: 'updateFlags', input }, result, signal);
       return result;
     },
   };

@@ -143,7 +143,7 @@ test("completed changes are applied to the local archive, and a reminder doesn't
   const { execute, markUnread } = createChangeExecution({
     ...routes,
     archiveSync: { invalidateFolderCatalog: (accountId) => archived.push(accountId), wake() {} },
-    reflectQueuedMutation: async (_account, operation, input, result) =>
+    reflectQueuedMutation: async (_account, { operation, input }, result) =>
       void archived.push([operation, input, result]),
   });
   const outlook = account('outlook', connection);

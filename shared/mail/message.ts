@@ -12,9 +12,6 @@ export type MessageRef = {
   methodEpoch?: number;
 };
 
-/** Distinguishes letters with the same UID. */
-export type KnownLetter = { date: string; messageId?: string; emailId?: string };
-
 /** The UIDVALIDITY of a message whose move is still queued. */
 export const PROVISIONAL = '0';
 export const MAX_UID = 4_294_967_295;

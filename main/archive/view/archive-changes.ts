@@ -1,7 +1,7 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { FlagChanges } from '../../../shared/mail/flag-changes.ts';
 import type { MessagePlace } from '../../../shared/mail/message.ts';
-import type { MailMutationJob, MutationResult } from '../../changes/mail-mutation.ts';
+import type { MutationResult, QueuedChange } from '../../changes/mail-mutation.ts';
 import type { BatchInput, MailProvider } from '../../mail/mail-provider.ts';
 import { type LocalMail, localMessageScope } from './archive-trust.ts';
 import type { FolderRevisions } from './folder-revisions.ts';
@@ -91,20 +91,16 @@ export function createArchiveChanges({ archive, sync, remoteMail, revisions, onC
     /** Applies a queued change that has reached the server. */
     async reflectQueuedMutation(
       account: MailAccount,
-      operation: MailMutationJob['operation'],
-      input: MailMutationJob['input'],
+      { operation, input }: QueuedChange,
       result: MutationResult | undefined,
       signal: AbortSignal,
     ): Promise<void> {
       if (operation === 'updateFlags') {
-        const ref = input as Parameters<MailProvider['updateFlags']>[1];
-        await reflect(account, ref, { changes: flagsOf(ref), changed: [ref.uid] });
+        await reflect(account, input, { changes: flagsOf(input), changed: [input.uid] });
       }
       if (operation === 'batchMessages' && result) {
-        const batch = input as BatchInput;
-        const outcome = result as BatchOutcome;
-        if (outcome.moved) await preserveMovedContent(local, account, batch, outcome, signal);
-        if (!signal.aborted) await reflectBatch(account, batch, outcome);
+        if (result.moved) await preserveMovedContent(local, account, input, result, signal);
+        if (!signal.aborted) await reflectBatch(account, input, result);
       }
     },
   };

@@ -308,13 +308,8 @@ test('changes by other devices reach the archive with the next list, unless a ch
     };
   };
   const late = view.listMessages(account, listing);
-  await view.reflectQueuedMutation(
-    account,
-    'updateFlags',
-    { ...ref(3), starred: false },
-    { ok: true },
-    signal,
-  );
+  const unstarred = { operation: 'updateFlags', input: { ...ref(3), starred: false } } as const;
+  await view.reflectQueuedMutation(account, unstarred, { ok: true }, signal);
   answer.resolve();
   await late;
   // The unread count is compared after everything else on the page.
@@ -348,7 +343,7 @@ test('a moved message can be read in its new folder at once', async () => {
   };
   const undo = [{ sourceUid: 2, uid: 5, folder: 'Архив', uidValidity: '9', destination: 'INBOX' }];
   const result = { applied: [2], moved: true, destination: 'Архив', undo };
-  await view.reflectQueuedMutation(account, 'batchMessages', input, result, signal);
+  await view.reflectQueuedMutation(account, { operation: 'batchMessages', input }, result, signal);
   expect(await stored.archive.get(ref(2))).toBeNull();
   const moved = { folder: 'Архив', uid: 5, uidValidity: '9' };
   expect(await view.readMessage(account, moved)).toMatchObject({
@@ -360,7 +355,7 @@ test('a moved message can be read in its new folder at once', async () => {
 test('a moved message without a known new UID is only removed from its old folder', async () => {
   const input: BatchInput = { folder: 'INBOX', uidValidity: '7', uids: [2], action: 'archive' };
   const result = { moved: true, destination: 'Архив' };
-  await view.reflectQueuedMutation(account, 'batchMessages', input, result, signal);
+  await view.reflectQueuedMutation(account, { operation: 'batchMessages', input }, result, signal);
   expect(await stored.archive.get(ref(2))).toBeNull();
   expect(sync.wake).toHaveBeenCalledWith('a', 'Архив');
 });
