@@ -112,13 +112,8 @@ export function createJudge() {
         let change = alike.findLast((one) => !isReplaced(thing, one));
         if (action) {
           const over = new Set(last && [last, ...last.over]);
-          // Restoring an earlier value may be invisible to other computers.
-          const isPutBack = [...over].some((earlier) => earlier.value === value);
-          // There are few themes, so a computer may choose one that others had before; that can be invisible to them too.
-          const isCommon =
-            thing.section === 'Тема и оформление' && changes.some((one) => one.value === value);
-          // If two computers set the same value, one may undo it without the other noticing.
-          const isOpen = isPutBack || isCommon || isHabitual(text) || change !== undefined;
+          // A value that was there before can return and go again without another computer noticing it.
+          const isOpen = isHabitual(text) || alike.length > 0;
           if (change) change.isOpen = true;
           change = { by: computer, value, over, isOpen, ...action };
           changes.push(change);

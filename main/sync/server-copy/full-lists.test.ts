@@ -338,6 +338,77 @@ test.each(cases.filter(({ more }) => more === 0))(
   },
 );
 
+const answers = cases
+  .filter(({ more }) => more === 0)
+  .flatMap((one) => [false, true].map((takesTheirs) => ({ ...one, takesTheirs })));
+
+test.each(answers)(
+  '$name in the $place are full of entries that only another version can read, which no answer deletes: theirs $takesTheirs',
+  async ({ name, isShared, takesTheirs }) => {
+    const list = LISTS[name] as List;
+    const service = createSyncService();
+    const { here, there, connect } = await meet(service, isShared);
+    const both = range(1, 4);
+    await put(here, list, both);
+    await here.signIn('register');
+    connect();
+    await here.sync();
+    await there.signIn();
+    await settle([here, there]);
+    const { accounts } = await here.load();
+    const ref = isShared ? (accounts[0]?.cloudConnection?.id ?? '') : refFor({ email: EMAIL });
+    const { odd } = list;
+    const unread = range(1000, list.limit - 6).map((number) =>
+      typeof odd === 'object' ? { ...odd, id: idOf(number) } : `${odd} ${number}`,
+    );
+    await editStored(service, here, isShared, (settings) => void list.stored(settings, ref).push(...unread));
+    const [ours, theirs] = [
+      [...both, 201, 202],
+      [...both, 301, 302],
+    ];
+    await put(here, list, ours);
+    await put(there, list, theirs);
+    await settle([here, there]);
+    expect([await isAsked(here), await isAsked(there)]).toEqual([false, true]);
+    await answer(there, takesTheirs);
+    await settle([there, here]);
+    // With the copy, "ours" means that each side keeps its list.
+    const chosen = takesTheirs ? [ours, ours] : [isShared ? theirs : ours, theirs];
+    expect([await entries(here, list), await entries(there, list)]).toEqual(chosen);
+    for (const computer of [here, there]) expect(await computer.trouble()).toEqual([]);
+    await editStored(service, here, isShared, (settings) => {
+      expect(list.stored(settings, ref)).toEqual(expect.arrayContaining(unread));
+    });
+  },
+);
+
+test.each([false, true])(
+  'searches of a mailbox that only one computer has fill its list, and no answer deletes them: theirs %s',
+  async (takesTheirs) => {
+    const list = LISTS.searches as List;
+    const service = createSyncService();
+    const { here, there, connect } = await meet(service, true);
+    const other = validateAccount({ id: 'other', provider: 'mailru', email: 'other@mail.ru', password: 'x' });
+    await here.signIn('register');
+    connect();
+    await here.sync();
+    await there.signIn();
+    await settle([here, there]);
+    await here.mutate((profile) => {
+      profile.accounts.push(other);
+      list.put(profile, other, range(1, 25));
+    });
+    await put(there, list, range(101, 10));
+    await there.sync();
+    await here.sync();
+    expect(await isAsked(here)).toBe(true);
+    await answer(here, takesTheirs);
+    await here.sync();
+    expect(await entries(here, list)).toEqual(expect.arrayContaining(range(1, 25)));
+    expect(await isAsked(here)).toBe(false);
+  },
+);
+
 test.each([false, true])(
   'a signature and a folder mark that only another version can read delete none: in the document %s',
   async (isShared) => {
