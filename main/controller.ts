@@ -59,7 +59,7 @@ import { createSyncConnectivity } from './sync/service/connectivity.ts';
 import { watchServiceReturn } from './sync/service/service-return.ts';
 import { SYNC_ORIGIN } from './sync/service/sync-origin.ts';
 import { restoreSyncProfile } from './sync/session/sync-profiles.ts';
-import { createDesktopWorkspace } from './sync/shared-settings/shared-settings.ts';
+import { createSharedSettings } from './sync/shared-settings/shared-settings.ts';
 import { createWriting, type WritingNotices } from './writing.ts';
 
 type ControllerOptions = {
@@ -231,7 +231,7 @@ export function createController(options: ControllerOptions): Controller {
       void syncMailboxChanges();
     },
   });
-  const sharedSettings = createDesktopWorkspace({
+  const sharedSettings = createSharedSettings({
     load,
     mutate,
     fetchImpl,
@@ -259,12 +259,12 @@ export function createController(options: ControllerOptions): Controller {
       accountsChanged();
     },
     runEnded: (sync) => snapshotChanged({ sync }),
-    async refreshConnectedMail({ refreshWorkspace = false } = {}) {
+    async refreshConnectedMail({ refreshSharedSettings = false } = {}) {
       const isKnown = await cloudMail.refresh().then(
         () => true,
         () => false,
       );
-      if (refreshWorkspace) await sharedSettings.refresh(true);
+      if (refreshSharedSettings) await sharedSettings.refresh(true);
       return isKnown;
     },
     carryMailbox,

@@ -19,7 +19,7 @@ import { effectiveAppearance } from './settings/portable-appearance.ts';
 import { senderNamesForAccounts } from './settings/sender-names.ts';
 import type { SecretStore } from './shell/desktop-shell.ts';
 import { NO_SERVICE, SYNC_ORIGIN } from './sync/service/sync-origin.ts';
-import type { createDesktopWorkspace } from './sync/shared-settings/shared-settings.ts';
+import type { createSharedSettings } from './sync/shared-settings/shared-settings.ts';
 
 export type SharedDraftState = {
   enabled: boolean;
@@ -45,7 +45,7 @@ type Dependencies = {
   /** Ends an expired session before it answers. */
   accountSync: { publicState(): Promise<SyncPublicState> };
   sharedSettings: { refresh(): unknown } & Pick<
-    ReturnType<typeof createDesktopWorkspace>,
+    ReturnType<typeof createSharedSettings>,
     'error' | 'conflict' | 'asked' | 'mailboxAppearance'
   >;
   sharedDrafts(profile: ProfileDocument): Promise<SharedDraftState>;

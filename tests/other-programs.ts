@@ -1,6 +1,6 @@
 import type { ProfileStore } from '../main/profile/profile-document.ts';
 import { decryptRemoteVault, encryptedRemoteVault, lineageOf } from '../main/sync/server-copy/server-copy.ts';
-import { openWorkspace, sealWorkspace } from '../main/sync/shared-settings/sealed-settings.ts';
+import { openSharedDocument, sealSharedDocument } from '../main/sync/shared-settings/sealed-settings.ts';
 import type { JsonRecord } from '../shared/records.ts';
 import { serverCopy } from './sync-service/server-copy.ts';
 import type { SyncService } from './sync-service/sync-service.ts';
@@ -20,10 +20,10 @@ export async function editDocument(
 ): Promise<void> {
   const { sync = {} } = await load();
   const record = workspaceDocument(service.user(EMAIL));
-  const document = await openWorkspace(record, sync);
+  const document = await openSharedDocument(record, sync);
   if (change(document) === false) return;
   const revision = record.revision + 1;
-  Object.assign(record, { revision, payload: await sealWorkspace(document, sync, revision) });
+  Object.assign(record, { revision, payload: await sealSharedDocument(document, sync, revision) });
 }
 
 /** Changes the encrypted copy of accounts and settings, as another version of the program would. */

@@ -4,7 +4,7 @@ import { createCloudMail } from '../main/connected/cloud-mail.ts';
 import type { MailProvider } from '../main/mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../main/profile/profile-document.ts';
 import { createAccountSync } from '../main/sync/account-sync.ts';
-import { createDesktopWorkspace } from '../main/sync/shared-settings/shared-settings.ts';
+import { createSharedSettings } from '../main/sync/shared-settings/shared-settings.ts';
 import type { SyncPublicState } from '../shared/sync/public-state.ts';
 import { createProfileInMemory } from './profile-in-memory.ts';
 import { createMailDoors } from './stand-ins/mail-doors.ts';
@@ -25,7 +25,7 @@ type Outside = Pick<ProfileStore, 'load' | 'mutate'> & {
 export function startSyncServices(outside: Outside) {
   const { load, mutate, origin, fetchImpl, testConnection, runEnded = () => {} } = outside;
   const { keepLetters = (_, end) => end() } = outside;
-  const settings = createDesktopWorkspace({ load, mutate, origin, fetchImpl, onChange: () => {} });
+  const settings = createSharedSettings({ load, mutate, origin, fetchImpl, onChange: () => {} });
   const cloudMail = createCloudMail({
     keepLetters,
     load,
@@ -46,12 +46,12 @@ export function startSyncServices(outside: Outside) {
     testConnection,
     dialogs: { open: async () => [], save: async () => undefined },
     runEnded,
-    async refreshConnectedMail({ refreshWorkspace = false } = {}) {
+    async refreshConnectedMail({ refreshSharedSettings = false } = {}) {
       const isKnown = await cloudMail.refresh().then(
         () => true,
         () => false,
       );
-      if (refreshWorkspace) await settings.refresh(true);
+      if (refreshSharedSettings) await settings.refresh(true);
       return isKnown;
     },
     carryMailbox,

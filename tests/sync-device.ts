@@ -1,6 +1,6 @@
 import { validateAccount } from '../main/accounts/mail-account.ts';
 import type { ProfileDocument } from '../main/profile/profile-document.ts';
-import { createDesktopWorkspace } from '../main/sync/shared-settings/shared-settings.ts';
+import { createSharedSettings } from '../main/sync/shared-settings/shared-settings.ts';
 import { createProfileInMemory } from './profile-in-memory.ts';
 import type { SyncService } from './sync-service/sync-service.ts';
 
@@ -55,7 +55,7 @@ export function createSyncDevice(service: SyncService, name: string, more: Parti
     },
   };
   function start() {
-    return createDesktopWorkspace({
+    return createSharedSettings({
       load: store.load,
       mutate: store.mutate,
       origin: service.origin,

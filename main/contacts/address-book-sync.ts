@@ -12,7 +12,7 @@ import type { ProfileStore } from '../profile/profile-document.ts';
 import { isUsableSession, sameSession } from '../sync/session/session-keeper.ts';
 import type { SyncSession } from '../sync/session/sync-session.ts';
 import { createDocumentClient, DocumentRequestError } from '../sync/shared-settings/document-client.ts';
-import type { WorkspaceDocument } from '../sync/shared-settings/sealed-settings.ts';
+import type { SharedDocument } from '../sync/shared-settings/sealed-settings.ts';
 
 const MAX_ATTEMPTS = 3;
 
@@ -43,7 +43,7 @@ export function createAddressBookSync({ load, origin, fetchImpl, onChange }: Dep
 
   async function attempt<Result>(
     session: SyncSession,
-    work: (document: WorkspaceDocument) => Result,
+    work: (document: SharedDocument) => Result,
   ): Promise<Result> {
     const { revision, document } = await client.read(session);
     // Changes replace the book object, so an unchanged object needs no save.
@@ -57,7 +57,7 @@ export function createAddressBookSync({ load, origin, fetchImpl, onChange }: Dep
 
   async function withBook<Result>(
     owner: unknown,
-    work: (document: WorkspaceDocument) => Result,
+    work: (document: SharedDocument) => Result,
   ): Promise<Result> {
     const session = await usableSession(owner);
     for (let count = 0; count < MAX_ATTEMPTS; count += 1) {

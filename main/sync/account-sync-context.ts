@@ -14,7 +14,7 @@ export type AccountSyncSurroundings = Pick<ProfileStore, 'load' | 'mutate'> & {
   testConnection: MailProvider['testConnection'];
   carryMailbox: CarryMailbox;
   /** False if the service didn't say which mailboxes are connected for all devices. */
-  refreshConnectedMail(options?: { refreshWorkspace?: boolean }): Promise<boolean>;
+  refreshConnectedMail(options?: { refreshSharedSettings?: boolean }): Promise<boolean>;
   settingsChanged(sections: string[]): void;
 };
 

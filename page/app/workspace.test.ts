@@ -13,7 +13,7 @@ import { connectionText } from '../model/list-texts.ts';
 import { inboxUnreadTotal } from '../model/sidebar-folders.ts';
 import { listedMessage } from '../testing/listed-message.ts';
 import {
-  openWorkspace,
+  openSharedDocument,
   scriptedBridge,
   testAccount,
   until,
@@ -30,7 +30,7 @@ let end = () => {};
 afterEach(() => end());
 
 async function open(served: Partial<DesktopBridge> = {}): Promise<Workspace> {
-  const opened = await openWorkspace(scriptedBridge(messages, served));
+  const opened = await openSharedDocument(scriptedBridge(messages, served));
   end = opened.end;
   return opened.workspace;
 }

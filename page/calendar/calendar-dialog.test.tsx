@@ -8,7 +8,7 @@ import type {
   GoogleCalendarState,
 } from '../../shared/calendar/google-calendar.ts';
 import { expectAccessible } from '../testing/expect-accessible.ts';
-import { openWorkspace, scriptedBridge } from '../testing/scripted-bridge.ts';
+import { openSharedDocument, scriptedBridge } from '../testing/scripted-bridge.ts';
 import { WorkspaceContext } from '../workspace/workspace.ts';
 import CalendarDialog from './calendar-dialog.tsx';
 
@@ -23,7 +23,7 @@ const googleState: GoogleCalendarState = {
 const button = (name: string | RegExp) => page.getByRole('button', { name });
 
 async function open(served: Partial<DesktopBridge>) {
-  const { workspace, end } = await openWorkspace(scriptedBridge([], served));
+  const { workspace, end } = await openSharedDocument(scriptedBridge([], served));
   const onClose = vi.fn();
   await render(
     <WorkspaceContext value={workspace}>

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
-import { openWorkspace, scriptedBridge, until } from '../testing/scripted-bridge.ts';
+import { openSharedDocument, scriptedBridge, until } from '../testing/scripted-bridge.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
 import { APPEARANCE_STORAGE_KEY, DEFAULT_APPEARANCE, loadAppearance, saveAppearance } from './appearance.ts';
 
@@ -30,7 +30,7 @@ test('an appearance stored by the page is sent to the program once, followed by 
     },
   });
   saveAppearance({ ...DEFAULT_APPEARANCE, theme: 'gray', scale: 110 });
-  const { workspace, end } = await openWorkspace(bridge);
+  const { workspace, end } = await openSharedDocument(bridge);
   workspace.changeAppearance({ scale: 90 });
   workspace.changeAppearance({ accent: 'green' });
   workspace.changeAppearance({ theme: 'cosmos', scale: 120 });

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { NotificationPreferences } from '../../shared/notices/notification-preferences.ts';
-import { openWorkspace, scriptedBridge } from '../testing/scripted-bridge.ts';
+import { openSharedDocument, scriptedBridge } from '../testing/scripted-bridge.ts';
 import { WorkspaceContext } from '../workspace/workspace.ts';
 import NotificationSettingsDialog from './notification-settings-dialog.tsx';
 
@@ -17,7 +17,7 @@ test('loading the settings can be retried, and only valid quiet hours are saved'
   const getNotificationPreferences = vi.fn(async () => stored);
   getNotificationPreferences.mockRejectedValueOnce(new Error('Профиль занят.'));
   const setNotificationPreferences = vi.fn(async (preferences: NotificationPreferences) => preferences);
-  const { workspace, end } = await openWorkspace(
+  const { workspace, end } = await openSharedDocument(
     scriptedBridge([], { getNotificationPreferences, setNotificationPreferences }),
   );
   const onClose = vi.fn();

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { type ExternalImagePreferences, IMAGE_POLICY_CHANGED } from '../../shared/mail/external-images.ts';
-import { openWorkspace, scriptedBridge } from '../testing/scripted-bridge.ts';
+import { openSharedDocument, scriptedBridge } from '../testing/scripted-bridge.ts';
 import { WorkspaceContext } from '../workspace/workspace.ts';
 import ExternalImageSettingsDialog from './external-image-settings-dialog.tsx';
 
@@ -16,7 +16,7 @@ test('a picture policy changed elsewhere must be loaded before it can be replace
     getExternalImagePreferences: async () => stored,
     setExternalImagePreferences,
   });
-  const { workspace, end } = await openWorkspace(bridge);
+  const { workspace, end } = await openSharedDocument(bridge);
   const onClose = vi.fn();
   await render(
     <WorkspaceContext value={workspace}>

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { GoogleCalendarState } from '../../shared/calendar/google-calendar.ts';
-import { openWorkspace, scriptedBridge } from '../testing/scripted-bridge.ts';
+import { openSharedDocument, scriptedBridge } from '../testing/scripted-bridge.ts';
 import { WorkspaceContext } from '../workspace/workspace.ts';
 import SettingsDialog from './settings-dialog.tsx';
 
@@ -14,7 +14,7 @@ test('closing the settings during a Google sign-in first cancels the sign-in', a
     selectedIds: [],
   };
   const signIn = Promise.withResolvers<GoogleCalendarState>();
-  const { workspace, end } = await openWorkspace(
+  const { workspace, end } = await openSharedDocument(
     scriptedBridge([], {
       getGoogleCalendarState: async () => state,
       connectGoogleCalendar: () => signIn.promise,

@@ -62,7 +62,7 @@ export function wholeMessage(uid: number): FormattedMessage {
 }
 
 /** Starts a workspace with this bridge and waits for its list. */
-export async function openWorkspace(
+export async function openSharedDocument(
   bridge: DesktopBridge,
 ): Promise<{ workspace: Workspace; end: () => void }> {
   window.velmora = bridge;

@@ -54,10 +54,10 @@ export function createSaveSession(dependencies: Dependencies): SaveSession {
 
     sessionChanged(session);
     renewDeviceSession().catch(() => {});
-    if (isCurrent() && hasNewSettings) await refreshConnectedMail({ refreshWorkspace: true });
+    if (isCurrent() && hasNewSettings) await refreshConnectedMail({ refreshSharedSettings: true });
     const runsByItself = automatic.isStarted() || session.managedDataKey;
     if (isCurrent() && runsByItself && !session.legacyCopy && !isHeldBack) await automatic.runForced();
     // Settings can be shared only after this run. Later changes are newer than those of the others.
-    if (isCurrent()) await refreshConnectedMail({ refreshWorkspace: session.managedDataKey === true });
+    if (isCurrent()) await refreshConnectedMail({ refreshSharedSettings: session.managedDataKey === true });
   };
 }

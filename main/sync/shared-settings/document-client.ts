@@ -5,7 +5,7 @@ import { connectionFailure } from '../service/transport-problem.ts';
 import type { SyncSession } from '../session/sync-session.ts';
 import { unreadableSettings } from '../settings/settings-conflict.ts';
 import type { FetchedDocument } from './merge-plan.ts';
-import { openWorkspace, sealWorkspace, type WorkspaceDocument } from './sealed-settings.ts';
+import { openSharedDocument, type SharedDocument, sealSharedDocument } from './sealed-settings.ts';
 
 const TIMEOUT_MS = 6_000;
 /** The longest sealed document with its revision. */
@@ -41,12 +41,12 @@ export function createDocumentClient(dependencies: Dependencies) {
   return {
     async read(session: SyncSession): Promise<FetchedDocument> {
       const reply = await ask(session);
-      const document = await openWorkspace(reply, session);
+      const document = await openSharedDocument(reply, session);
       return { revision: Number(isRecord(reply) && reply.revision), document };
     },
     /** Fails with status 409 if another client has written since `baseRevision`. */
-    async write(session: SyncSession, document: WorkspaceDocument, baseRevision: number): Promise<void> {
-      const payload = await sealWorkspace(document, session, baseRevision + 1);
+    async write(session: SyncSession, document: SharedDocument, baseRevision: number): Promise<void> {
+      const payload = await sealSharedDocument(document, session, baseRevision + 1);
       const reply = await ask(session, { baseRevision, payload });
       if (!isRecord(reply) || reply.revision !== baseRevision + 1) throw unreadableSettings();
     },

@@ -5,7 +5,7 @@ import { type Agreement, alike, inSingleValues, NOTHING } from '../settings/comp
 import { type Address, type Names, nameOf, stepsOf, type Values } from '../settings/form.ts';
 import type { Meeting } from '../settings/meeting.ts';
 import { refFor, valuesIn } from '../settings/stored-settings.ts';
-import type { WorkspaceDocument } from './sealed-settings.ts';
+import type { SharedDocument } from './sealed-settings.ts';
 
 const only = ({ local, remote }: Agreement, isWanted: (address: Address) => boolean): Agreement => {
   const wanted = (hashes: Agreement['local']) =>
@@ -41,7 +41,7 @@ export function lastAgreement(
  * Settings of a mailbox that is new in the document were last agreed on in the server copy. What was deleted before,
  * here or on another computer, is listed in the document (`deletedInCopy`).
  */
-export function movedFromCopy(profile: ProfileDocument, { stored }: Names, document: WorkspaceDocument) {
+export function movedFromCopy(profile: ProfileDocument, { stored }: Names, document: SharedDocument) {
   const copied = inSingleValues(profile.sync?.auto?.settingsBase ?? NOTHING).local;
   const known = profile.workspaceSync?.accounts ?? {};
   const isNew = (address: Address, value?: unknown) => {

@@ -13,11 +13,11 @@ import { settingsOf } from '../settings/profile-settings.ts';
 import { SharedSettingsConflict, type Side } from '../settings/settings-conflict.ts';
 import { namesIn, refFor, valuesOf } from '../settings/stored-settings.ts';
 import { lastAgreement, movedFromCopy } from './last-agreement.ts';
-import type { WorkspaceDocument } from './sealed-settings.ts';
+import type { SharedDocument } from './sealed-settings.ts';
 import type { SharedSettingsRecord, UnansweredWrites } from './shared-settings-record.ts';
 import { isSharedAlike, storeShared } from './store-shared.ts';
 
-export type FetchedDocument = { revision: number; document: WorkspaceDocument };
+export type FetchedDocument = { revision: number; document: SharedDocument };
 /** The user's choice, and the conflict that it is for. */
 export type Resolution = { side: Side; fingerprint: string };
 
@@ -25,7 +25,7 @@ export type MergePlan = {
   meeting: Meeting;
   found: Differences;
   conflict: SharedSettingsConflict | undefined;
-  next: WorkspaceDocument;
+  next: SharedDocument;
   /** The agreement after the plan is carried out. */
   record: SharedSettingsRecord;
   changesProfile: boolean;
@@ -38,7 +38,7 @@ export type MergePlan = {
 /** The document calls the signatures by another name. */
 const fromDocument = ({ signatures, ...others }: JsonRecord): JsonRecord =>
   signatures === undefined ? others : { ...others, mailSignatures: signatures };
-function toDocument({ mailSignatures, ...others }: JsonRecord, before: JsonRecord): WorkspaceDocument {
+function toDocument({ mailSignatures, ...others }: JsonRecord, before: JsonRecord): SharedDocument {
   if (mailSignatures === undefined) return others;
   const isSame = sameJson(mailSignatures, before.mailSignatures);
   return {

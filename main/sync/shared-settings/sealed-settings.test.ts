@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { openWorkspace, sealWorkspace } from './sealed-settings.ts';
+import { openSharedDocument, sealSharedDocument } from './sealed-settings.ts';
 
 const owner = { userId: 'u', vaultKey: Buffer.alloc(32, 1).toString('base64url') };
 const otherKey = Buffer.alloc(32, 2).toString('base64url');
@@ -7,8 +7,10 @@ const otherKey = Buffer.alloc(32, 2).toString('base64url');
 const payload = 'af1dJYp9OgziaL5CdTScDKh4xQuWwnNJnDTRPugxIXFNmW4XkEMSyxy3LYzSIStI4X0YarZLJ4OyYb8=';
 
 test('a settings document can only be opened by its user, with its key and revision', async () => {
-  expect(await openWorkspace({ revision: 5, payload }, owner)).toEqual({ appearance: { theme: 'dark' } });
-  expect(await openWorkspace({ revision: 0, payload: null }, owner)).toEqual({});
+  expect(await openSharedDocument({ revision: 5, payload }, owner)).toEqual({
+    appearance: { theme: 'dark' },
+  });
+  expect(await openSharedDocument({ revision: 0, payload: null }, owner)).toEqual({});
 });
 
 test.each<[string, unknown, object?]>([
@@ -21,16 +23,18 @@ test.each<[string, unknown, object?]>([
   ['a revision without content', { revision: 5, payload: null }],
   ['content without a revision', { revision: 0, payload }],
   ['a half revision', { revision: 5.5, payload }],
-  ['a list', { revision: 1, payload: await sealWorkspace([] as never, owner, 1) }],
+  ['a list', { revision: 1, payload: await sealSharedDocument([] as never, owner, 1) }],
   ['nothing', undefined],
 ])('a reply with %s is refused', async (_, reply, more) => {
-  await expect(openWorkspace(reply, { ...owner, ...more })).rejects.toThrow(
+  await expect(openSharedDocument(reply, { ...owner, ...more })).rejects.toThrow(
     'Не удалось открыть настройки Velmora Mail из браузера.',
   );
 });
 
 test('a settings document above the size limit is refused', async () => {
   const document = (bytes: number) => ({ a: 'x'.repeat(bytes - '{"a":""}'.length) });
-  expect(await sealWorkspace(document(1_048_548), owner, 1)).toHaveLength(1_398_104);
-  await expect(sealWorkspace(document(1_048_549), owner, 1)).rejects.toThrow('превышают допустимый размер');
+  expect(await sealSharedDocument(document(1_048_548), owner, 1)).toHaveLength(1_398_104);
+  await expect(sealSharedDocument(document(1_048_549), owner, 1)).rejects.toThrow(
+    'превышают допустимый размер',
+  );
 });

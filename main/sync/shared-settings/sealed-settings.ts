@@ -5,7 +5,7 @@ import type { SealOwner } from '../sealing/user-seal.ts';
 import { unreadableSettings } from '../settings/settings-conflict.ts';
 
 /** The shared settings and the address book, with members that only other clients know. */
-export type WorkspaceDocument = JsonRecord;
+export type SharedDocument = JsonRecord;
 
 const SETTINGS: DocumentKind = {
   purpose: 'velmora-mail:workspace:v1',
@@ -15,10 +15,10 @@ const SETTINGS: DocumentKind = {
   unreadable: unreadableSettings,
 };
 
-export const sealWorkspace = (document: WorkspaceDocument, owner: SealOwner, revision: number) =>
+export const sealSharedDocument = (document: SharedDocument, owner: SealOwner, revision: number) =>
   sealDocument(SETTINGS, owner, revision, document);
 
-export async function openWorkspace(reply: unknown, owner: SealOwner): Promise<WorkspaceDocument> {
+export async function openSharedDocument(reply: unknown, owner: SealOwner): Promise<SharedDocument> {
   const document = (await openDocument(SETTINGS, owner, isRecord(reply) ? reply : {})) ?? {};
   if (!isRecord(document)) throw unreadableSettings();
   return document;

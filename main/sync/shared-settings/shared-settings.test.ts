@@ -5,7 +5,7 @@ import { createSyncService, type SyncService } from '../../../tests/sync-service
 import { workspaceDocument } from '../../../tests/sync-service/workspace-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { writePortableAppearance } from '../../settings/portable-appearance.ts';
-import { sealWorkspace } from './sealed-settings.ts';
+import { sealSharedDocument } from './sealed-settings.ts';
 
 const READ = 'GET /v1/workspace';
 const WRITE = 'PUT /v1/workspace';
@@ -419,7 +419,7 @@ test('an older document with later changes by others deletes no settings', async
   const record = workspaceDocument(service.user('anna@example.org'));
   const { sync = {} } = await here.load();
   const revision = record.revision + 1;
-  const payload = await sealWorkspace({ appearance: { theme: 'dark' } }, sync, revision);
+  const payload = await sealSharedDocument({ appearance: { theme: 'dark' } }, sync, revision);
   Object.assign(record, { revision, payload });
   for (const { settings } of [here, there]) await settings.refresh(true);
   for (const device of [here, there]) {

@@ -28,7 +28,7 @@ type Outcome = {
   conflict: SharedSettingsConflict | undefined;
 };
 
-export function createDesktopWorkspace(dependencies: Dependencies) {
+export function createSharedSettings(dependencies: Dependencies) {
   const { load, mutate, origin, fetchImpl, onChange } = dependencies;
   const syncSettings = createSettingsRun({
     load,

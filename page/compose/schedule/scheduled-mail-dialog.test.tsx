@@ -5,7 +5,7 @@ import type { DesktopBridge } from '../../../shared/bridge/desktop-bridge.ts';
 import type { ScheduledMailView } from '../../../shared/compose/scheduled-mail.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { toLocalDateTimeInput } from '../../kit/controls/local-date-time.ts';
-import { openWorkspace, scriptedBridge } from '../../testing/scripted-bridge.ts';
+import { openSharedDocument, scriptedBridge } from '../../testing/scripted-bridge.ts';
 import ScheduledMailDialog from './scheduled-mail-dialog.tsx';
 
 const HOUR = 3_600_000;
@@ -23,7 +23,7 @@ test('a letter that another device has moved meanwhile keeps the time typed here
     throw new UserError('Черновик изменён.', { code: 'draft_conflict' });
   });
   const listScheduledMail = async () => [{ ...letter }];
-  const { workspace, end } = await openWorkspace(
+  const { workspace, end } = await openSharedDocument(
     scriptedBridge([], { listScheduledMail, rescheduleScheduledMail }),
   );
   const { unmount } = await render(

@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { DesktopBridge } from '../../../shared/bridge/desktop-bridge.ts';
 import type { DraftImportItem } from '../../../shared/compose/operations.ts';
-import { openWorkspace, scriptedBridge, testAccount } from '../../testing/scripted-bridge.ts';
+import { openSharedDocument, scriptedBridge, testAccount } from '../../testing/scripted-bridge.ts';
 import { WorkspaceContext } from '../../workspace/workspace.ts';
 import { initialStateSnapshot } from '../../workspace/workspace-state.ts';
 import DraftTransferDialog from './draft-transfer-dialog.tsx';
@@ -18,7 +18,7 @@ async function openModal(draftCount: number, served: Partial<DesktopBridge>) {
     ...{ updatedAt: UPDATED, attachments: [] },
   }));
   const getState = async () => ({ ...initialStateSnapshot, accounts: [testAccount], drafts });
-  const { workspace, end } = await openWorkspace(scriptedBridge([], { getState, ...served }));
+  const { workspace, end } = await openSharedDocument(scriptedBridge([], { getState, ...served }));
   const onClose = vi.fn();
   const { unmount } = await render(
     <WorkspaceContext value={workspace}>

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { MailListQuery } from '../../../shared/mail/listing.ts';
-import { openWorkspace, scriptedBridge } from '../../testing/scripted-bridge.ts';
+import { openSharedDocument, scriptedBridge } from '../../testing/scripted-bridge.ts';
 import { initialStateSnapshot } from '../../workspace/workspace-state.ts';
 
 /** Imports the module again, as each start does. */
@@ -40,7 +40,7 @@ test('the letters requested early at the start are used once for the first list'
     },
   });
   const { takeFirstList } = await readFirstNeeds('letters');
-  const { end } = await openWorkspace(window.velmora);
+  const { end } = await openSharedDocument(window.velmora);
   end();
   const [early, first] = asked;
   if (!early || !first) throw new Error('A question is missing.');

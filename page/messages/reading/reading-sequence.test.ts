@@ -4,7 +4,7 @@ import type { MessageSummary } from '../../../shared/mail/message.ts';
 import { shownGroups } from '../../model/grouping.ts';
 import { handleReadingKey } from '../../reading/reading-keys.ts';
 import { listedMessage } from '../../testing/listed-message.ts';
-import { openWorkspace, scriptedBridge, until, wholeMessage } from '../../testing/scripted-bridge.ts';
+import { openSharedDocument, scriptedBridge, until, wholeMessage } from '../../testing/scripted-bridge.ts';
 import { handleListKey } from '../list/list-keys.ts';
 import { readingPosition } from './reading-sequence.ts';
 
@@ -15,7 +15,7 @@ let end = () => {};
 afterEach(() => end());
 
 async function openInGroups(messages: MessageSummary[], served: Partial<DesktopBridge> = {}) {
-  const opened = await openWorkspace(scriptedBridge(messages, served));
+  const opened = await openSharedDocument(scriptedBridge(messages, served));
   end = opened.end;
   opened.workspace.changeGrouping('sender');
   return opened.workspace;
@@ -139,7 +139,7 @@ test.each([
 test('a letter that a later page adds among those already read is opened next, and none twice', async () => {
   const pages = [by(anna, 9, 7, 5), by(anna, 8, 4, 10)];
   const listing = scriptedBridge([]).listMessages;
-  const { workspace, end: close } = await openWorkspace(
+  const { workspace, end: close } = await openSharedDocument(
     scriptedBridge([], {
       listMessages: async (request) => {
         const isNext = request.cursor?.a !== undefined;
@@ -169,7 +169,7 @@ test('a letter that a later page adds among those already read is opened next, a
 
 test('keys select all letters, delete them and clear the selection, but not while typing', async () => {
   const trashed: number[] = [];
-  const { workspace, end: close } = await openWorkspace(
+  const { workspace, end: close } = await openSharedDocument(
     scriptedBridge(by(anna, 3, 2, 1), {
       batchMessages: async (actions) => {
         trashed.push(...actions.map(({ uid }) => uid));
