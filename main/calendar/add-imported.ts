@@ -21,21 +21,8 @@ type Target = {
 export function addImported({ events, maxBytes, beside = [] }: Target, parsed: ParsedCalendar) {
   const here = [...beside, ...events].filter(isReadableEvent);
   nameByTitle(parsed, here);
-  const keys = new Set<unknown>(parsed.events.map(({ sourceKey }) => sourceKey));
-  const byUid = Map.groupBy(here, ({ source }) => source?.uid || undefined);
-  const datesHere = ({ uid, from, to }: Told) =>
-    (byUid.get(uid) ?? []).filter(({ start }) => from <= start && start <= to);
-  // A single changed date may be newer than its series.
-  const latest = parsed.told.filter((told) => {
-    const dates = datesHere(told);
-    return dates.length === 0 || dates.some(({ source }) => source && !isLater(source, told));
-  });
-  const former = latest.flatMap((told) =>
-    datesHere(told).filter((event) => !keys.has(event.sourceKey) && isNewerVersion(told, event)),
-  );
-  const [over = [], changed = []] = [true, false].map((isOver) =>
-    former.filter((event) => isHeldBy(event) === isOver),
-  );
+  const { uids, former } = compareSeries(parsed, here);
+  const over = former.filter((event) => isHeldBy(event));
   events.splice(0, events.length, ...events.filter((event) => !over.includes(event)));
 
   const known = new Map([...beside, ...events].map((event) => [event?.sourceKey, event]));
@@ -45,18 +32,14 @@ export function addImported({ events, maxBytes, beside = [] }: Target, parsed: P
   );
   const isDeleted = ({ source, sourceKey }: ImportedEvent) =>
     deleted.get(source.uid)?.some(({ key }) => key === sourceKey);
-  const uids = new Set(latest.map(({ uid }) => uid));
   const changes = parsed.changes.filter(({ sourceKey }) => known.has(sourceKey));
   const incoming = [...parsed.events.filter(({ source }) => uids.has(source.uid)), ...changes].filter(
     (event) => !isDeleted(event),
   );
-  // A date that the user has changed goes on as the nearest new one of its series.
-  for (const event of changed) {
-    const next = nearest(
-      event,
-      incoming.filter(({ sourceKey }) => !known.has(sourceKey)),
-    );
-    if (next) known.set(next.sourceKey, event);
+  // A date with changes of the user goes on as the new date in its place.
+  for (const event of former) {
+    const next = over.includes(event) ? undefined : nearest(event, incoming);
+    if (next && !known.has(next.sourceKey)) known.set(next.sourceKey, event);
   }
 
   const places = new Map(events.map((event, place) => [event, place]));
@@ -90,6 +73,23 @@ export function addImported({ events, maxBytes, beside = [] }: Target, parsed: P
     skipped: parsed.skipped - changes.length,
     limited: parsed.limited || dropped > 0,
   };
+}
+
+/** Returns the series of which the file has the latest version, and the dates that they no longer have. */
+function compareSeries({ events, told }: ParsedCalendar, here: readonly StoredEvent[]) {
+  const keys = new Set<unknown>(events.map(({ sourceKey }) => sourceKey));
+  const byUid = Map.groupBy(here, ({ source }) => source?.uid || undefined);
+  const datesHere = ({ uid, from, to }: Told) =>
+    (byUid.get(uid) ?? []).filter(({ start }) => from <= start && start <= to);
+  // A single changed date may be newer than its series.
+  const latest = told.filter((series) => {
+    const dates = datesHere(series);
+    return dates.length === 0 || dates.some(({ source }) => source && !isLater(source, series));
+  });
+  const former = latest.flatMap((series) =>
+    datesHere(series).filter((event) => !keys.has(event.sourceKey) && isNewerVersion(series, event)),
+  );
+  return { uids: new Set(latest.map(({ uid }) => uid)), former };
 }
 
 /**

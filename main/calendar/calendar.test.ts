@@ -193,6 +193,17 @@ test("a later invitation updates the meeting and keeps the user's own changes", 
   expect(await open(elsewhere)).toEqual([2, 1, 0, '12-27T14']);
   expect(await open(series(25, '26T14'))).toEqual([2, 1, 0, '12-27T14']);
   expect(await days()).toEqual(['Отчёт 27T14', 'Отчёт 28T14', 'Врач с Анной 30T09']);
+
+  // The note on a date that the organiser cancels doesn't move to the date that he adds.
+  const [, last] = await calendar.api.listCalendarEvents({ month: '2026-12' });
+  if (!last) throw new Error('An event is missing.');
+  await calendar.api.saveCalendarEvent({ ...last, description: 'Взять отчёт' });
+  const lines = ['DTSTART:20261226T140000Z', 'RRULE:FREQ=DAILY;COUNT=4', 'EXDATE:20261228T140000Z'];
+  await calendar.importBuffer(invitation(26, 'UID:series', ...lines, 'SUMMARY:Отчёт'));
+  const notes = (await calendar.api.listCalendarEvents({ month: '2026-12' })).map(
+    ({ start, description }) => start.slice(8, 10) + description,
+  );
+  expect(notes).toEqual(['27', '28Взять отчёт', '29', '30']);
 });
 
 const invitation = (sent: number, ...lines: string[]) =>
