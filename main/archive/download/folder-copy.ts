@@ -1,3 +1,4 @@
+import { pipeline, type Readable, Transform } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { errorCode } from '../../../shared/user-error.ts';
 import type { ArchiveMailboxWindow, ArchiveSummary, FlagRecord } from '../../mail/mail-provider.ts';
@@ -75,8 +76,8 @@ export class FolderCopy {
     const missing = await this.#missing(rows, isRetry);
     const { small: found, others } = await this.#findHere(missing);
     await this.#myTurn();
-    this.#step.allowance?.spend(others.reduce((bytes, { size }) => bytes + size, 0));
     const fetched = (await this.#window.fetchSmall?.(others)) ?? new Map<number, Buffer>();
+    for (const { length } of fetched.values()) this.#step.allowance?.spend(length);
     const small = new Map([...found, ...[...fetched].map(([uid, content]) => [uid, { content }] as const)]);
     const storing = this.#storeSmall(missing, small);
     // The failure is reported when the promise is awaited later.
@@ -247,7 +248,7 @@ export class FolderCopy {
     try {
       const isStored = await this.#window.download(
         row.uid,
-        (source, expectedSize) => archive.put(row, row, source, { expectedSize, signal }),
+        (source, expectedSize) => archive.put(row, row, this.#counted(source), { expectedSize, signal }),
         { summary: row, canRepeat: true },
       );
       if (isStored) await this.#noteStored(row);
@@ -263,6 +264,20 @@ export class FolderCopy {
       await this.save();
       return true;
     }
+  }
+
+  /** Counts what arrives of a letter towards the daily limit, even if the rest of it never does. */
+  #counted(source: Readable): Readable {
+    const { allowance } = this.#step;
+    if (!allowance) return source;
+    const counting = new Transform({
+      transform(piece: Buffer, _encoding, pass) {
+        allowance.spend(piece.length);
+        pass(null, piece);
+      },
+    });
+    // The reader of the returned stream gets the error of a failed source.
+    return pipeline(source, counting, () => {});
   }
 
   /** Message lists may use the copy once it contains a message. */

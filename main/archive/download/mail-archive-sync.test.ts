@@ -15,6 +15,7 @@ import { testMessage } from '../../../tests/test-message.ts';
 import type { ArchiveMailboxWindow, ArchiveSummary, MailProvider } from '../../mail/mail-provider.ts';
 import { createMailService } from '../../mail/mail-service.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
+import { createAccountNotes } from './account-notes.ts';
 import { createMailArchiveSync } from './mail-archive-sync.ts';
 
 const GIB = 1024 ** 3;
@@ -342,6 +343,23 @@ test('a message that never arrives complete stops neither other requests nor the
   sync.wake(undefined, undefined, { retryFailures: true });
   await wholeCopy(sync);
   expect(await archive.count('a')).toBe(39);
+});
+
+test("a letter that doesn't arrive uses up nothing of Google's daily limit", async () => {
+  const folder = new ScriptedFolder(range(1, 40));
+  folder.messages.set(38, 'x'.repeat(5_000));
+  folder.failures.set(38, new UserError('Слишком большое.', { code: 'TOO_LARGE' }));
+  const google = { ...anna, provider: 'gmail' } as const;
+  const test = await openTestArchive();
+  running.push(test);
+  const traffic = { [Math.floor(Date.now() / 3_600_000)]: 1_200_000_000 - 4_000 };
+  await createAccountNotes(test.archive).change('a', { traffic });
+  const { sync, archive } = await startDownload(folder.mail, [google], test);
+  await statusWith(sync, ({ downloaded }) => downloaded === 39);
+  await sync.stop();
+  const { traffic: after = {} } = await createAccountNotes(archive).read('a');
+  const arrived = [...folder.messages].reduce((sum, [uid, { length }]) => sum + (uid === 38 ? 0 : length), 0);
+  expect(Object.values(after).reduce((sum, bytes) => sum + bytes)).toBe(1_200_000_000 - 4_000 + arrived);
 });
 
 test("a letter that can't be stored doesn't prevent others from being stored", async () => {
