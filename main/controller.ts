@@ -15,6 +15,7 @@ import { findAccount } from './accounts/stored-account.ts';
 import type { Vault } from './accounts/vault.ts';
 import { createArchivePreferenceOperations } from './archive/archive-preference-operations.ts';
 import { createMailBackup } from './archive/backup/mail-backup.ts';
+import { createUnfinishedBackup } from './archive/backup/unfinished-backup.ts';
 import { followAccounts } from './archive/follow-accounts.ts';
 import { forgetOtherMailboxes } from './archive/forget-other-mailboxes.ts';
 import { createLocalArchive } from './archive/local-archive.ts';
@@ -305,6 +306,8 @@ export function createController(options: ControllerOptions): Controller {
     localCopies: [archiveSync, offlineMail, { removeAccount: vault.removeDamaged }],
   });
 
+  const unfinishedBackup = createUnfinishedBackup({ load, mutate });
+
   /** Resolves when the page has had time to load its first list, which web requests would delay. */
   const { promise: mayAskWeb, resolve: letAskWeb } = Promise.withResolvers<void>();
   let isStopped = false;
@@ -316,6 +319,7 @@ export function createController(options: ControllerOptions): Controller {
     writing.start();
     automation.start();
     accountRemoval.clearRemovedArchives().catch(() => {});
+    unfinishedBackup.remove().catch(() => {});
   }
 
   return {
@@ -413,7 +417,12 @@ export function createController(options: ControllerOptions): Controller {
         clearRemovedArchives: accountRemoval.clearRemovedArchives,
         forgetRefusedSignIns: () => connections.refused.forgetAll(),
       }),
-      createMailBackup({ dialogs, mail, account: async (id) => findAccount(await load(), id) }),
+      createMailBackup({
+        dialogs,
+        mail,
+        unfinished: unfinishedBackup,
+        account: async (id) => findAccount(await load(), id),
+      }),
       writing.operations,
       createWebLinks({ openAddress }),
       options.updates,

@@ -36,11 +36,13 @@ export async function exportBackup(
   groups: readonly MessageRef[][],
   path: string,
   passphrase: string,
+  noteTemporary: (path: string) => Promise<void>,
 ): Promise<{ count: number; bytes: number }> {
   const count = groups.reduce((total, group) => total + group.length, 0);
   const header = backupHeader(randomBytes(SALT_BYTES), count);
   const key = await passphraseKey(passphrase, readBackupHeader(header).salt);
   const temporary = join(dirname(path), `.velmora-${randomUUID()}.tmp`);
+  await noteTemporary(temporary);
   try {
     const file = await open(temporary, 'wx', 0o600);
     try {

@@ -1,4 +1,5 @@
-import { type FileHandle, mkdir, mkdtemp, open, rm, writeFile } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
+import { type FileHandle, mkdir, open, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { UserError } from '../../../shared/user-error.ts';
 import { moveFolder } from '../../kit/files/held-files.ts';
@@ -26,6 +27,7 @@ export async function restoreBackup(
   passphrase: string,
   chooseFolder: () => Promise<string | undefined>,
   newName: () => string,
+  noteTemporary: (path: string) => Promise<void>,
 ): Promise<{ count: number; directory: string } | undefined> {
   const file = await open(path, 'r');
   let key: Buffer | undefined;
@@ -48,7 +50,10 @@ export async function restoreBackup(
       position = end;
       try {
         const { metadata, message } = unpackContent(content);
-        temporary ??= await mkdtemp(join(folder, '.velmora-restore-'));
+        if (!temporary) {
+          temporary = join(folder, `.velmora-restore-${randomUUID()}`);
+          await noteTemporary(temporary);
+        }
         const directory = join(temporary, places.folderOf(metadata));
         await mkdir(directory, { recursive: true, mode: 0o700 });
         const name = `${String(index + 1).padStart(4, '0')}-${metadata.uid}.eml`;

@@ -1,12 +1,17 @@
+import { readdirSync } from 'node:fs';
 import { mkdtemp, readdir, readFile, rm, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join, relative, sep } from 'node:path';
+import { basename, join, relative, sep } from 'node:path';
 import { Readable } from 'node:stream';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { MessageRef } from '../../../shared/mail/message.ts';
 import '../../../tests/quick-pass-phrases.ts';
+import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
 import { testAccount } from '../../../tests/test-account.ts';
+import type { MailArchiveView } from '../view/mail-archive-view.ts';
 import { createMailBackup } from './mail-backup.ts';
+import { restoreBackup } from './mail-backup-restore.ts';
+import { createUnfinishedBackup } from './unfinished-backup.ts';
 
 const passphrase = 'двенадцать с';
 const letters = new Map([
@@ -26,20 +31,24 @@ beforeEach(async () => {
 });
 afterEach(() => rm(folder, { recursive: true }));
 
+const profile = createProfileInMemory();
+const unfinished = createUnfinishedBackup(profile);
+const mail: Pick<MailArchiveView, 'withRawMessages'> = {
+  async withRawMessages(_account, refs, consume) {
+    for (const ref of refs) {
+      const source = letters.get(ref.folder) ?? Buffer.alloc(0);
+      await consume(Readable.from([source]), announced(source.length), ref);
+    }
+  },
+};
 const backup = createMailBackup({
+  mail,
+  unfinished,
   dialogs: {
     save: async () => join(folder, 'mail.velmora-mail'),
     open: async ({ directory }) => [directory ? folder : join(folder, 'mail.velmora-mail')],
   },
   account: async (id) => testAccount({ email: `${id}@velmora.test`, password: '' }, { host: '', port: 1 }),
-  mail: {
-    async withRawMessages(_account, refs, consume) {
-      for (const ref of refs) {
-        const source = letters.get(ref.folder) ?? Buffer.alloc(0);
-        await consume(Readable.from([source]), announced(source.length), ref);
-      }
-    },
-  },
 });
 
 async function filesIn(directory: string): Promise<string[]> {
@@ -122,4 +131,34 @@ test('a message of unexpected length stops the export and keeps the earlier back
   }
   expect(await readdir(folder)).toEqual(['mail.velmora-mail']);
   expect(await readFile(join(folder, 'mail.velmora-mail'), 'utf8')).toBe('старая копия');
+});
+
+test('the next start removes what a killed export or restore has left', async () => {
+  await backup.exportMailBackup({ messages, passphrase });
+  const path = join(folder, 'mail.velmora-mail');
+  let left: string[] = [];
+  const kill = () => {
+    left = readdirSync(folder).filter((name) => name.startsWith('.'));
+    throw new Error('killed');
+  };
+  const restoring = restoreBackup(path, passphrase, async () => folder, kill, unfinished.note);
+  await expect(restoring).rejects.toThrow('killed');
+  const { unfinishedBackup = '' } = await profile.load();
+  expect(left).toEqual([basename(unfinishedBackup)]);
+
+  const { withRawMessages } = mail;
+  const killed = Promise.withResolvers<void>();
+  const begun = Promise.withResolvers<void>();
+  mail.withRawMessages = async () => {
+    begun.resolve();
+    return killed.promise;
+  };
+  const exporting = backup.exportMailBackup({ messages, passphrase });
+  await begun.promise;
+  expect(await readdir(folder)).toHaveLength(2);
+  await createUnfinishedBackup(profile).remove();
+  expect(await readdir(folder)).toEqual(['mail.velmora-mail']);
+  killed.reject(new Error('killed'));
+  await expect(exporting).rejects.toThrow('killed');
+  mail.withRawMessages = withRawMessages;
 });

@@ -7,11 +7,14 @@ import { backupFailure } from './mail-backup-disk.ts';
 import { type BackupSources, exportBackup } from './mail-backup-export.ts';
 import { restoreBackup } from './mail-backup-restore.ts';
 import { groupSelection } from './mail-backup-selection.ts';
+import type { UnfinishedBackup } from './unfinished-backup.ts';
 
 const FILTERS = [{ name: 'Резервная копия писем Velmora', extensions: ['velmora-mail'] }];
 
+type Dependencies = BackupSources & { dialogs: FileDialogs; unfinished: UnfinishedBackup };
+
 /** Exports selected messages into one encrypted file and restores them from it. */
-export function createMailBackup({ dialogs, ...sources }: BackupSources & { dialogs: FileDialogs }) {
+export function createMailBackup({ dialogs, unfinished, ...sources }: Dependencies) {
   let isRunning = false;
 
   async function alone<Result>(work: () => Promise<Result>): Promise<Result> {
@@ -22,6 +25,7 @@ export function createMailBackup({ dialogs, ...sources }: BackupSources & { dial
     } catch (error) {
       throw backupFailure(error);
     } finally {
+      await unfinished.remove().catch(() => {});
       isRunning = false;
     }
   }
@@ -36,7 +40,7 @@ export function createMailBackup({ dialogs, ...sources }: BackupSources & { dial
           defaultName: 'Velmora Mail.velmora-mail',
           filters: FILTERS,
         });
-        return path ? exportBackup(sources, groups, path, passphrase) : null;
+        return path ? exportBackup(sources, groups, path, passphrase, unfinished.note) : null;
       });
     },
 
@@ -50,7 +54,7 @@ export function createMailBackup({ dialogs, ...sources }: BackupSources & { dial
           return (await dialogs.open({ title, directory: true }))[0];
         };
         const newName = () => `Velmora Mail ${randomUUID().slice(0, 12)}`;
-        return (await restoreBackup(path, passphrase, chooseFolder, newName)) ?? null;
+        return (await restoreBackup(path, passphrase, chooseFolder, newName, unfinished.note)) ?? null;
       });
     },
   } satisfies Partial<OperationTable>;
