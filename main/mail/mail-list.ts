@@ -218,7 +218,7 @@ function checkedRequest({ listedLetters }: MailServiceContext, options: ListingO
   const { limit = DEFAULT_LIMIT, search = {} } = options;
   folderName(options.folder);
   if (!Number.isInteger(limit) || limit < 1 || limit > 100) fail('Некорректный диапазон писем');
-  const query = cleanString(search.query ?? '', 'query', 300, false);
+  const query = cleanString(search.query ?? '', 'query', 300, false).normalize();
   return { ...options, listedLetters, limit, search: { ...search, query } };
 }
 

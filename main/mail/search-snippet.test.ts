@@ -10,6 +10,8 @@ test.each([
   ['words over a line break, in another case', 'Ваш ЗАКАЗ\n№5 готов', 'заказ  №5', 'Ваш ЗАКАЗ №5 готов'],
   ['characters of a pattern taken literally', 'цена (5+5)\\2', '(5+5)\\2', 'цена (5+5)\\2'],
   ['no match', 'цена 5555', '5+5', ''],
+  ['letters that are stored as two characters', 'Мои\u0306 чай', 'мой', 'Мой чай'],
+  ['a query of such letters', 'Мой чай', 'чаи\u0306', 'Мой чай'],
   [
     'a cut at both ends that keeps the emoji whole',
     `${'а'.repeat(9)}😀${'б'.repeat(31)}слово${'в'.repeat(87)}😀конец`,

@@ -5,6 +5,8 @@ const CONTEXT_AFTER = 88;
 
 export const normalizeText = (text: unknown): string =>
   String(text ?? '')
+    // macOS stores й and é as two characters.
+    .normalize()
     // Most white space is already a single space, which isn't replaced, to save time.
     .replace(/\s{2,}|[^\S ]/g, ' ')
     .trim();
@@ -22,7 +24,7 @@ type SearchedHeaders = { subject?: string; from?: Partial<MailAddress>; to?: Par
 export function headerMatches(message: SearchedHeaders, matcher: RegExp): boolean {
   const people = [message.from, ...(message.to ?? [])];
   const texts = [message.subject, ...people.flatMap((person) => [person?.name, person?.address])];
-  return texts.some((text) => matcher.test(text ?? ''));
+  return texts.some((text) => matcher.test(normalizeText(text)));
 }
 
 /** The text around the first match, or an empty text. */

@@ -6,7 +6,7 @@ import { testMessage } from '../../../tests/test-message.ts';
 import { searchFolder } from './local-search.ts';
 
 const WORDS =
-  'Ёлка ёж Страße STRASSE Σίσυφος 𐐀𐐩𐐐 \u212Aelvin C++ a.b İzmir счёт-фактура №12 и в 😀😀😀 договор'.split(
+  'Ёлка ёж Страße STRASSE Σίσυφος 𐐀𐐩𐐐 \u212Aelvin C++ a.b İzmir счёт-фактура №12 и в 😀😀😀 договор мо\u0438\u0306 мой cafe\u0301 café'.split(
     ' ',
   );
 const folder = ['a', 'INBOX', '7'] as const;

@@ -61,7 +61,7 @@ async function withMatch(
 
 function summaryFilters(search: MailSearch): Filter[] {
   const { unreadOnly, starredOnly, exactSender, from = '', since, before, attachmentsOnly } = search;
-  const name = from.toLowerCase();
+  const name = from.normalize().toLowerCase();
   return [
     unreadOnly && ((summary: MessageSummary) => !summary.read),
     starredOnly && ((summary: MessageSummary) => summary.starred),
@@ -75,5 +75,5 @@ function summaryFilters(search: MailSearch): Filter[] {
 }
 
 function isIn(text: string, part: string): boolean {
-  return text.toLowerCase().includes(part);
+  return text.normalize().toLowerCase().includes(part);
 }

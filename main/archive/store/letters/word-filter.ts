@@ -5,7 +5,7 @@
 export type WordFilter = Uint8Array;
 
 /** Raise this number whenever texts are extracted or cut differently: all filters are then rebuilt. */
-export const WORDS_VERSION = 3;
+export const WORDS_VERSION = 4;
 
 /** With these numbers a filter wrongly reports one in twenty of the pieces that a letter lacks. */
 const BITS_SET = 3;
@@ -83,7 +83,7 @@ function addPiece(filter: WordFilter, piece: number): void {
 /** Returns the pieces that every text matching this query contains. */
 export function queryPieces(query: string): number[] {
   const pieces = new Set<number>();
-  for (const word of query.split(/\s+/)) {
+  for (const word of query.normalize().split(/\s+/)) {
     const longest = Math.min(word.length, LONGEST_PIECE);
     forEachPiece(word, (piece, length) => length === longest && pieces.add(piece));
   }
@@ -124,8 +124,10 @@ function foldedLetters(): Uint16Array {
 
 const LONGEST_PIECE = 3;
 
-function forEachPiece(text: string, use: (piece: number, length: number) => void): void {
+function forEachPiece(written: string, use: (piece: number, length: number) => void): void {
   folded ??= foldedLetters();
+  // macOS stores й and é as two characters, which a search treats as one.
+  const text = written.normalize();
   let first = BREAK;
   let second = BREAK;
   for (let index = 0; index < text.length; index += 1) {
