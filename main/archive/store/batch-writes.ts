@@ -27,14 +27,15 @@ export function createBatchWrites(dependencies: Dependencies): MailArchive['putA
 
   async function store(archive: OpenArchive, letters: readonly Letter[]): Promise<void> {
     if (letters.length === 0) return;
+    // Letters that the archive has already share their files, which takes no space.
     const expectedBytes = letters.reduce(
-      (bytes, { content }) => bytes + encryptedBlobBytes(content.length),
+      (bytes, { content, source }) => bytes + (letterOf(source) ? 0 : encryptedBlobBytes(content.length)),
       0,
     );
     const share = spaceShare(expectedBytes);
     let unfinished: StagedLetter[] = [];
     try {
-      await space.reserve(share, () => {}, expectedBytes);
+      if (expectedBytes > 0) await space.reserve(share, () => {}, expectedBytes);
       const blobs = await staged.take(archive, letters.length);
       unfinished = letters.map((letter, index) => ({ ...letter, file: newFile(letter, blobs[index]) }));
       const written = await archive.letters.write(

@@ -53,12 +53,13 @@ export function createMessageWrites(dependencies: Dependencies): MailArchive['pu
       const [isKnown] = await archive.areStored([ref]);
       assertWriteActive(write);
       if (isKnown) return false;
-      await space.reserve(share, () => assertWriteActive(write), share.expectedBytes ?? 0);
       [blob = ''] = await staged.take(archive);
       progress = 'staged';
       const content = wholeMessage(write, source, expectedSize);
       const stored = letterOf(source);
       const same = stored && (await files.share(stored.blob, blob)) ? stored : undefined;
+      // A shared file takes no space, so a moved letter stays readable while the disk is nearly full.
+      if (!same) await space.reserve(share, () => assertWriteActive(write), share.expectedBytes ?? 0);
       const maxSize = expectedSize ?? Number.MAX_SAFE_INTEGER;
       const size = same
         ? await verifiedSize(content)

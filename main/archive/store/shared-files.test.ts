@@ -34,11 +34,14 @@ test.each([
   { size: 3 * FRAME, stored: 3 * (FRAME + 16), copy: copyLarge },
   { size: 900, stored: 916, copy: copySmall },
 ])('a letter of $size bytes in several folders takes its space once', async ({ size, stored, copy }) => {
-  await using test = await openTestArchive();
+  let bavail = 2 ** 30;
+  await using test = await openTestArchive({ measureSpace: async () => ({ bavail, bsize: 1 }) });
   const content = `Subject: Счёт\r\n\r\n${'Договор '.repeat(size)}`.slice(0, size - 20).padEnd(size, '.');
   const letter = Buffer.from(content).subarray(0, size);
   const usage = async () => (await test.archive.storageUsage()).byAccount;
   await putLetter(test.archive, inbox, letter);
+  // From now on there is no room for new letters.
+  bavail = 2 ** 20;
   await copy(test.archive, inbox, work);
   await test.archive.remove(inbox);
   expect(await usage()).toEqual({ a: stored });
