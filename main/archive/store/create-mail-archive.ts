@@ -1,10 +1,12 @@
 import { isAbsolute, join } from 'node:path';
 import { UserError } from '../../../shared/user-error.ts';
 import { fileSize } from '../../kit/files/file-size.ts';
+import { createSerialQueue } from '../../kit/waiting/serial-queue.ts';
 import type { SecretStore } from '../../shell/desktop-shell.ts';
 import { archiveClosed } from './archive-error.ts';
 import { createArchiveUpkeep } from './archive-upkeep.ts';
 import { createBatchWrites } from './batch-writes.ts';
+import { joinCopiedFiles } from './copied-files.ts';
 import { createDiskSpace, type MeasureSpace } from './disk-space.ts';
 import { createGarbageCollection } from './garbage-collection.ts';
 import type { AskIndex } from './index/index-client.ts';
@@ -46,7 +48,8 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
       if (!closing) collectGarbage(archive).catch(() => {});
     },
   });
-  const collectGarbage = createGarbageCollection({ files, isRead: streams.isRead });
+  const inTurn = createSerialQueue();
+  const collectGarbage = createGarbageCollection({ files, isRead: streams.isRead, inTurn });
   const running = createRunningWrites();
   const staged = createStagedFiles(files);
   const writing = { ready, running, staged, files, letterOf: streams.letterOf, space, collectGarbage };
@@ -59,6 +62,7 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
     onOpened(archive) {
       collectGarbage(archive).catch(() => {});
       words.plan(archive);
+      joinCopiedFiles(archive, { files, inTurn, isClosed: () => closing !== undefined }).catch(() => {});
     },
   });
 

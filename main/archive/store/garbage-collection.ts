@@ -1,13 +1,15 @@
-import { createSerialQueue } from '../../kit/waiting/serial-queue.ts';
+import type { createSerialQueue } from '../../kit/waiting/serial-queue.ts';
 import type { MessageFiles } from './message-files.ts';
 import type { OpenArchive } from './open-archive.ts';
 
-type Dependencies = { files: MessageFiles; isRead: (blob: string) => boolean };
+type Dependencies = {
+  files: MessageFiles;
+  isRead: (blob: string) => boolean;
+  inTurn: ReturnType<typeof createSerialQueue>;
+};
 
 /** Returns the function that deletes the files of deleted messages. Its runs never overlap. */
-export function createGarbageCollection({ files, isRead }: Dependencies) {
-  const inTurn = createSerialQueue();
-
+export function createGarbageCollection({ files, isRead, inTurn }: Dependencies) {
   async function run({ ask }: OpenArchive): Promise<void> {
     let last = '';
     for (;;) {

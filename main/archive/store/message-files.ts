@@ -1,4 +1,4 @@
-import { type FileHandle, link, mkdir, open, unlink } from 'node:fs/promises';
+import { type FileHandle, link, mkdir, open, readFile, stat, unlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { errorCode } from '../../../shared/user-error.ts';
 import { moveOver } from '../../kit/files/held-files.ts';
@@ -53,6 +53,12 @@ export type MessageFiles = ReturnType<typeof createMessageFiles>;
 export function createMessageFiles(directory: string) {
   const pathOf = (blob: string, ending: FileEnding) => messageFilePath(directory, blob, ending);
 
+  /** Returns false if all these names are of the same file. */
+  async function areApart(blobs: readonly string[]): Promise<boolean> {
+    const entries = await Promise.all(blobs.map((blob) => stat(pathOf(blob, '.enc'), { bigint: true })));
+    return new Set(entries.map(({ ino }) => ino)).size > 1;
+  }
+
   return {
     /** Writes a message of at most `maxSize` bytes under its temporary name. Returns its size. */
     async write(
@@ -98,6 +104,18 @@ export function createMessageFiles(directory: string) {
     },
 
     share: (from: string, to: string) => shareFile(directory, from, to),
+
+    areApart,
+
+    /** Makes one file of several with the same contents. */
+    async join([first = '', ...others]: readonly string[]): Promise<void> {
+      const content = await readFile(pathOf(first, '.enc'));
+      for (const other of others) {
+        const path = pathOf(other, '.enc');
+        const isSame = (await areApart([first, other])) && content.equals(await readFile(path));
+        if (isSame && (await shareFile(directory, first, other))) await moveOver(pathOf(other, '.tmp'), path);
+      }
+    },
 
     /** Gives a complete file its final name. */
     async finish(blob: string): Promise<void> {

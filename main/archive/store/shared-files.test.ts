@@ -1,4 +1,4 @@
-import { stat, writeFile } from 'node:fs/promises';
+import { readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { buffer } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
 import { openTestArchive, putLetter, type TestArchive } from '../../../tests/archive/test-archive.ts';
@@ -83,4 +83,25 @@ test('a letter copied from another archive gets a file of its own', async () => 
   if (letter) await other.archive.put(work, work, letter);
   await one.archive.remove(inbox);
   expect(String(await read(other.archive, work))).toBe('the letter');
+});
+
+test('letters share their files again after the archive was copied with a separate file for each', async () => {
+  await using test = await openTestArchive();
+  const letters = [inbox, testMessage(6)];
+  for (const letter of letters) {
+    await putLetter(test.archive, letter, `the letter ${letter.uid}`);
+    for (const folder of ['Work', 'All']) await copyLarge(test.archive, letter, { ...letter, folder });
+  }
+  await test.archive.close();
+  for (const path of await test.messageFiles()) {
+    const content = await readFile(path);
+    await rm(path);
+    await writeFile(path, content);
+  }
+  expect(await filesOnDisk(test)).toBe(6);
+  const archive = await test.reopen();
+  await archive.ensureAvailable();
+  await expect.poll(() => filesOnDisk(test)).toBe(2);
+  expect(await test.messageFiles()).toHaveLength(6);
+  expect(String(await read(archive, { ...inbox, folder: 'All' }))).toBe('the letter 5');
 });

@@ -32,6 +32,15 @@ export function storageUsageOperations(index: IndexDatabase) {
       return true;
     },
 
+    /** Returns the next letters that share a file, in the order of `contents`. */
+    sharedFiles(after: number): { contents: number; blobs: string[] } | undefined {
+      index.ensureUsageSchema();
+      const row = sql.get`
+        SELECT contents, json_group_array(blob) AS blobs FROM messages
+        WHERE contents > ${after} GROUP BY contents HAVING COUNT(*) > 1 ORDER BY contents LIMIT 1`;
+      return row && { contents: row.contents as number, blobs: JSON.parse(row.blobs as string) };
+    },
+
     countedBytes(): CountedBytes {
       const accounts = sql.all`SELECT account, owner, bytes FROM storage_usage WHERE bytes > 0`;
       const garbage = sql.get`SELECT TOTAL(stored_bytes) AS bytes FROM garbage`;
