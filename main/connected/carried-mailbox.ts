@@ -12,7 +12,9 @@ import { carrySettings } from '../settings/carried-settings.ts';
  */
 export function carryMailbox(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
   carrySettings(profile, before, after);
-  if (!hasSameLetters(before, after)) {
+  // Behind another connection, the Gmail API's letters get other numbers here.
+  const isRenumbered = isManagedGmail(before) && isManagedGmail(after);
+  if (isRenumbered || !hasSameLetters(before, after)) {
     carryToOtherServer(profile, before, after);
     carryRemindersToOtherServer(profile, before, after);
     return;

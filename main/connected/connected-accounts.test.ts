@@ -117,6 +117,19 @@ test('a mailbox keeps its name and look when the service takes over its sign-in'
 });
 
 test.each([
+  { kind: 'behind the gateway', make: managed, isKept: true },
+  // Each connection to the Gmail API numbers the letters anew.
+  { kind: 'at Gmail', make: report, isKept: false },
+])('a disconnected mailbox $kind may get a new connection; its letters are kept: $isKept', (test) => {
+  const one = (id: string, more: Partial<MailConnection> = {}) =>
+    test.make({ id, ...(test.isKept && { archiveMailboxId: mailboxIdentity(withPassword) }), ...more });
+  const profile = { accounts: [cloudAccount(one('c1', { status: 'disconnected' }), OWNER)] };
+  const [{ id } = {}] = profile.accounts;
+  expect(applyConnection(profile, one('c2'), OWNER)).toMatchObject({ id, cloudConnection: { id: 'c2' } });
+  expect('carriedCopies' in profile).toBe(test.isKept);
+});
+
+test.each([
   { before: { revision: 2 }, after: { revision: 1 }, accepted: false },
   { before: { revision: 2 }, after: { revision: 2 }, accepted: true },
   { before: { revision: 2 }, after: { revision: 3, methodEpoch: 0 }, accepted: true },
