@@ -282,6 +282,11 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
     stays: '3',
   },
   {
+    letter: 'sent after the service has no more room for its last text',
+    steps: 'A writes; B looks; B fills the service; A attaches; A sends; B waits',
+    leaves: '2',
+  },
+  {
     letter: 'open on two computers, and gets a file before its copy is saved',
     steps: 'A writes; B looks; B writes; A attaches; A waits; B waits; A sends',
     leaves: '3',

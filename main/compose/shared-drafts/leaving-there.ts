@@ -100,9 +100,9 @@ export function createLeavingThere(dependencies: LeavingThereDependencies) {
     if (session.enabled === false && draft.there?.is !== 'known') return undefined;
     const place = placeFor(await load(), draft, session);
     try {
-      const record = await bring(session, draft, place, scheduled !== undefined);
+      const record = await bring(session, draft, place, scheduled !== undefined).catch(unlessFull);
       if (record) return await sendRecord(session, draft, record, scheduled);
-      // The service has just stopped taking drafts. An earlier text that it has could be sent by another device.
+      // The service takes no more drafts. An earlier text that it has could be sent by another device.
       if (place) await bring(session, draft, undefined);
       return undefined;
     } catch (error) {
@@ -170,6 +170,11 @@ export function createLeavingThere(dependencies: LeavingThereDependencies) {
       accountsChanged();
     },
   };
+}
+
+/** A letter that the service has no room for is sent from this computer. */
+function unlessFull(error: unknown): undefined {
+  if (errorCode(error) !== 'draft_quota_exceeded') throw error;
 }
 
 /** Returns whether the refusal may have another reason than its text says. */
