@@ -229,6 +229,33 @@ test('changes refused by a replaced server are reported, and later ones continue
   await page.queue.stop();
 });
 
+test.each(['here', 'on another device'])(
+  'after a rename, letters open in a new folder with the old name, made %s',
+  async (where) => {
+    const { from, to } = await fill();
+    const program = startProgram();
+    const { account, page } = program;
+    await page.listFolders(account.id);
+    const [old] = (await page.list(account, from)) as [MessageSummary];
+    await page.renameMailFolder({ accountId: account.id, path: from, name: `Старая ${from}` });
+    await program.settle();
+    expect(await page.readMessage(refOf(old))).toMatchObject({ subject: 'три' });
+    const creator = where === 'here' ? program : startProgram();
+    await creator.page.createMailFolder({ accountId: account.id, name: from });
+    await creator.settle();
+    await server.addMessages(user.email, from, [letter('новое')]);
+    await page.listFolders(account.id);
+    expect(await program.list(from)).toEqual(['новое']);
+    const [fresh] = (await page.list(account, from)) as [MessageSummary];
+    expect(await page.readMessage(refOf(fresh))).toMatchObject({ subject: 'новое' });
+    await page.moveMessage({ ...refOf(fresh), destination: to, summary: fresh });
+    await program.settle();
+    expect([await program.list(from), await program.list(to)]).toEqual([[], ['новое read']]);
+    expect(await page.status()).toEqual({ pending: 0, failed: 0 });
+    await Promise.all([page.queue.stop(), creator.page.queue.stop()]);
+  },
+);
+
 test('a letter that was just moved can be forwarded with its attachments', async () => {
   const { from, to } = await fill([]);
   const source = [

@@ -5,7 +5,6 @@ import { MAX_UID, type MessagePlace, messagePlace, PROVISIONAL } from '../../sha
 import { UserError } from '../../shared/user-error.ts';
 import { mailboxBinding, sameBinding } from '../accounts/mailbox-identity.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import { latestPath } from './folder-paths.ts';
 import type {
   MailMutationJob,
   MessageInputs,
@@ -23,30 +22,34 @@ const JOB_SIZE = 500;
 const MESSAGE_SIZE = 250;
 const MAX_QUEUE_SIZE = 6_000_000;
 
-/** Stores a change of messages in the profile. Returns the messages as listings will show them. */
+/**
+ * Stores a change of messages in the profile. Returns the messages as listings will show them. `latest` translates
+ * older names of folders.
+ */
 export function enqueueMessages<Operation extends MessageOperation>(
   profile: ProfileDocument,
   account: MailAccount,
+  latest: (folder: string) => string,
   operation: Operation,
   request: MessageInputs[Operation],
   { summaries, target, alsoIn, changes, unasked, pause }: MessageJobOptions,
 ): { job: MailMutationJob; messages: QueuedMessage[] } {
   const jobs = jobsOf(profile, account);
-  const input = withLatestPaths(jobs, request);
+  const input = withLatestPaths(request, latest);
   const sources = sourcesOf(input);
   if (isProvisional(input)) {
-    const findPlace = createPlaceFinder(jobs);
+    const findPlace = createPlaceFinder(jobs, latest);
     if (sources.some((source) => isProvisional(findPlace(source)))) throw unknownPlace();
   }
-  const destination = target === undefined ? undefined : latestPath(jobs, target);
+  const destination = target === undefined ? undefined : latest(target);
   const messages = sources.map((source): QueuedMessage => {
     const summary = queuedSummary(summaries?.get(source.uid));
-    const folders = alsoIn?.get(source.uid);
-    const backTo = folders && destination !== undefined && foldersBefore(jobs, source, destination);
+    const others = alsoIn?.get(source.uid);
+    const backTo = others && destination !== undefined && foldersBefore(jobs, source, destination);
     return {
       source,
       ...(destination !== undefined && { target: placeIn(profile, account, source, destination) }),
-      ...(folders && { alsoIn: folders }),
+      ...(others && { alsoIn: others }),
       ...(backTo && { backTo }),
       ...(summary && { summary }),
     };
@@ -78,14 +81,14 @@ function foldersBefore(
 
 /** The page may still use folder names from before a rename. */
 function withLatestPaths<Input extends MessageInputs[MessageOperation]>(
-  jobs: MailMutationJob[],
   input: Input,
+  latest: (path: string) => string,
 ): Input {
   const destination = 'destination' in input ? input.destination : undefined;
   return {
     ...input,
-    folder: latestPath(jobs, input.folder),
-    ...(destination !== undefined && { destination: latestPath(jobs, destination) }),
+    folder: latest(input.folder),
+    ...(destination !== undefined && { destination: latest(destination) }),
   };
 }
 

@@ -1,4 +1,4 @@
-import { isBelow, rebasePath } from '../../shared/mail/folder.ts';
+import { isBelow, type MailFolder, rebasePath, samePath } from '../../shared/mail/folder.ts';
 import type { FolderChangePlan, FolderJob, MailMutationJob } from './mail-mutation.ts';
 import { isPending } from './queued-jobs.ts';
 
@@ -33,34 +33,34 @@ export function projectedPath(jobs: readonly MailMutationJob[], folder: string):
 
 /**
  * Returns the current path of a folder that the page may still know by an older name, for example in an open message.
- * If another folder has that name now, the name refers to the other folder.
+ * If one of `folders` has that name now, the name refers to it.
  */
-export function latestPath(jobs: readonly MailMutationJob[], folder: string): string {
-  const changes = folderJobs(jobs);
-  let path = folder;
-  for (const [index, job] of changes.entries()) {
-    path = confirmedPath(job, path);
-    const newPath = newPathOf(job, path);
-    if (newPath && !changes.slice(index + 1).some((later) => bringsPath(later, path))) path = newPath;
-  }
-  return path;
+export function latestPath(
+  jobs: readonly MailMutationJob[],
+  folders: readonly MailFolder[],
+  folder: string,
+): string {
+  if (hasFolder(folders, folder)) return folder;
+  return folderJobs(jobs).reduce((path, job) => {
+    const confirmed = confirmedPath(job, path);
+    return newPathOf(job, confirmed) ?? confirmed;
+  }, folder);
 }
 
-/** Returns true if another folder now has the path that an applied job freed, so the job doesn't affect it. */
-export function isReused(jobs: readonly MailMutationJob[], job: FolderJob, path: string): boolean {
-  if (isPending(job)) return false;
-  const laterJobs = folderJobs(jobs.slice(jobs.indexOf(job) + 1));
-  return laterJobs.some((later) => !isPending(later) && bringsPath(later, path));
+export function hasFolder(folders: readonly MailFolder[], path: string): boolean {
+  return folders.some((folder) => samePath(folder.path, path));
 }
 
 /** Returns the folder changes of the jobs. They can also be applied to a list that already includes them. */
 export function folderPlans(jobs: readonly MailMutationJob[]): FolderChangePlan[] {
-  return folderJobs(jobs).map((job) => ({
-    ...job.folderChange,
-    renamedPaths: job.folderChange.renamedPaths.filter(
-      ([previousPath]) => !isReused(jobs, job, previousPath),
-    ),
-  }));
+  const changes = folderJobs(jobs);
+  return changes.map((job, index) => {
+    const later = isPending(job) ? [] : changes.slice(index + 1).filter((other) => !isPending(other));
+    // Another folder now has the path that the job freed.
+    const isReused = (path: string) => later.some((other) => bringsPath(other, path));
+    const renamedPaths = job.folderChange.renamedPaths.filter(([path]) => !isReused(path));
+    return { ...job.folderChange, renamedPaths };
+  });
 }
 
 /** Returns true if the job gave a folder this path. */

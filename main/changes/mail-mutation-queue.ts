@@ -9,7 +9,7 @@ import { addJob, enqueueMessages } from './enqueue.ts';
 import { createFolderCatalogs } from './folder-catalogs.ts';
 import { applyFolderChanges, planFolderChange } from './folder-changes.ts';
 import { pendingInboxDelta } from './folder-deltas.ts';
-import { folderPlans, listingPath, projectedPath } from './folder-paths.ts';
+import { folderPlans, latestPath, listingPath, projectedPath } from './folder-paths.ts';
 import { createJobProcessor, type JobDependencies } from './job-processor.ts';
 import { createJobRunner } from './job-runner.ts';
 import type {
@@ -49,6 +49,12 @@ export function createMailMutationQueue(dependencies: JobDependencies) {
   function foldersFor(profile: ProfileDocument, account: MailAccount): MailFolder[] {
     const jobs = jobsFor(profile, account).filter((job) => !catalogs.isNewerThan(account, job));
     return applyFolderChanges(catalogs.confirmed(profile, account), folderPlans(jobs));
+  }
+
+  /** Returns a function that translates folder names known to the page; see `latestPath`. */
+  function latestIn(profile: ProfileDocument, account: MailAccount): (folder: string) => string {
+    const [jobs, folders] = [jobsOf(profile, account), foldersFor(profile, account)];
+    return (folder) => latestPath(jobs, folders, folder);
   }
 
   /** Stores the folders, so that queued changes can be shown after a restart without the server. */
@@ -96,7 +102,14 @@ export function createMailMutationQueue(dependencies: JobDependencies) {
     ): Promise<QueuedMessage[]> {
       const messages = await mutate((profile) => {
         keepFolders(profile, account);
-        const { job, messages } = enqueueMessages(profile, account, operation, input, options);
+        const { job, messages } = enqueueMessages(
+          profile,
+          account,
+          latestIn(profile, account),
+          operation,
+          input,
+          options,
+        );
         if (options.onEnd) processor.onEnd(job.id, options.onEnd);
         return messages;
       });
@@ -111,7 +124,9 @@ export function createMailMutationQueue(dependencies: JobDependencies) {
       await changeIf(mutate, (profile) => {
         if (!jobsFor(profile, account).some((job) => job.changes && job.messages.some(isAbout))) return false;
         const input = { ...messagePlace(place), ...changes };
-        const { job } = enqueueMessages(profile, account, 'updateFlags', input, { changes });
+        const { job } = enqueueMessages(profile, account, latestIn(profile, account), 'updateFlags', input, {
+          changes,
+        });
         job.appliedAt = Date.now();
         return true;
       });
@@ -139,7 +154,10 @@ export function createMailMutationQueue(dependencies: JobDependencies) {
 
     /** Returns the current place on the server of a message shown in a listing. */
     placeOnServer(profile: ProfileDocument, account: MailAccount, shown: MessagePlace): MessagePlace {
-      const place = createPlaceFinder(jobsOf(profile, account))(messagePlace(shown));
+      const place = createPlaceFinder(
+        jobsOf(profile, account),
+        latestIn(profile, account),
+      )(messagePlace(shown));
       if (isProvisional(place)) throw unknownPlace();
       return place;
     },

@@ -1,6 +1,6 @@
 import { type MessagePlace, PROVISIONAL } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { folderJobs, latestPath, oldPathOf, pathAfter } from './folder-paths.ts';
+import { folderJobs, oldPathOf, pathAfter } from './folder-paths.ts';
 import type { MailMutationJob, QueuedMessage } from './mail-mutation.ts';
 import { isProvisional } from './numbering.ts';
 import { isPending } from './queued-jobs.ts';
@@ -20,9 +20,13 @@ export function unknownPlace(): UserError {
 /**
  * Returns a function that finds the current place on the server of a message shown by the page, even if the page has
  * an older place. A queued move hasn't happened yet; for an applied one, the new place was recorded. If the server
- * never reported the new UID, the result only gives the folder (see `isProvisional`).
+ * never reported the new UID, the result only gives the folder (see `isProvisional`). `latest` translates older names of
+ * folders; see `latestPath`.
  */
-export function createPlaceFinder(jobs: readonly MailMutationJob[]): (ref: MessagePlace) => MessagePlace {
+export function createPlaceFinder(
+  jobs: readonly MailMutationJob[],
+  latest = (folder: string) => folder,
+): (ref: MessagePlace) => MessagePlace {
   const { bySource, byTarget } = indexMoves(jobs);
   const latestPaths = new Map<string, string>();
   const renames = jobs.flatMap((job, position) =>
@@ -30,7 +34,7 @@ export function createPlaceFinder(jobs: readonly MailMutationJob[]): (ref: Messa
   );
 
   function withLatestPath(ref: MessagePlace): MessagePlace {
-    const folder = latestPaths.get(ref.folder) ?? latestPath(jobs, ref.folder);
+    const folder = latestPaths.get(ref.folder) ?? latest(ref.folder);
     latestPaths.set(ref.folder, folder);
     return { ...ref, folder };
   }

@@ -3,7 +3,7 @@ import { folderRoleOf } from '../../shared/mail/folder-roles.ts';
 import type { MessagePlace, MessageSummary, ObservedMessage } from '../../shared/mail/message.ts';
 import { listedMessageId } from '../mail/listed-message-id.ts';
 import { folderPathFor } from '../mail/mail-folder-roles.ts';
-import { DELETED_FOLDER, isReused, newPathOf } from './folder-paths.ts';
+import { DELETED_FOLDER, hasFolder, newPathOf } from './folder-paths.ts';
 import type { FolderJob, MailMutationJob, QueuedMessage } from './mail-mutation.ts';
 import { placeKey } from './message-places.ts';
 import { isPending } from './queued-jobs.ts';
@@ -72,7 +72,9 @@ export function playJobs(
     const newPaths = new Map<string, string | null | undefined>();
     const newPath = (folder: string) => {
       if (!newPaths.has(folder)) {
-        newPaths.set(folder, isReused(jobs, job, folder) ? undefined : newPathOf(job, folder));
+        // Another folder may have the name that a completed change has freed.
+        const isOther = !isPending(job) && hasFolder(folders, folder);
+        newPaths.set(folder, isOther ? undefined : newPathOf(job, folder));
       }
       return newPaths.get(folder);
     };

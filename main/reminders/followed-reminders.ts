@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { messagePlace } from '../../shared/mail/message.ts';
 import type { MailReminder, MailReminderLocator } from '../../shared/reminders/mail-reminder.ts';
+import { latestPath } from '../changes/folder-paths.ts';
 import { createPlaceFinder } from '../changes/message-places.ts';
 import { isProvisional } from '../changes/numbering.ts';
 import { jobsOf } from '../changes/queued-jobs.ts';
@@ -60,7 +61,8 @@ export function followReminders(
 
 /** The service may have this place from another computer, while this one has moved the letter since. */
 function presentPlace(profile: ProfileDocument, account: MailAccount, told: ImapLocator): ImapLocator {
-  const place = createPlaceFinder(jobsOf(profile, account))(messagePlace(told));
+  const jobs = jobsOf(profile, account);
+  const place = createPlaceFinder(jobs, (folder) => latestPath(jobs, [], folder))(messagePlace(told));
   return isProvisional(place) ? told : { ...told, ...place };
 }
 
