@@ -58,6 +58,22 @@ test('half-written files of a killed program are removed, but not those of a run
   await program.stop();
 });
 
+test("the window shows the program's name from the first moment", async () => {
+  const program = start('named');
+  onTestFinished(program.stop);
+  const names = new Set<string>();
+  await vi.waitUntil(
+    async () => {
+      const search = ['search', '--onlyvisible', '--class', '^velmora-mail$', 'getwindowname'];
+      for (const name of await askWindows(...search)) names.add(name);
+      return names.has('Velmora Mail');
+    },
+    { interval: 10 },
+  );
+  // The browser puts the line there itself.
+  expect([...names].filter((name) => name.replace(/^_/, '') !== 'Velmora Mail')).toEqual([]);
+});
+
 test("with a locked keyring the mail isn't mistaken for empty, and opens after unlocking", async () => {
   const profile = join(folder.path, 'locked');
   const session = await startDesktopSession({

@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises';
 import { UserError } from '../../../shared/user-error.ts';
 import { within } from '../../kit/waiting/within.ts';
 import type { DesktopWindow, PageFrame, WindowOptions } from '../desktop-shell.ts';
@@ -28,9 +29,11 @@ export async function openBrowserWindow(
 ): Promise<BrowserWindow> {
   const { title, background, developmentOrigin } = options;
   const storage = await openPageStorage(options.storageDirectory);
-  const blank = `<title>${title}</title><body style="background:${background}">`;
+  const icon = `data:image/png;base64,${await readFile(options.icon, 'base64')}`;
+  const emptyPage = `<title>${title}</title><link rel="icon" href="${icon}"><body style="background:${background}">`;
   const pipe = await launchPrivately({
-    address: `data:text/html,${encodeURIComponent(blank)}`,
+    // Until a page has arrived, the browser names the window after this address, and on Wayland the taskbar always does.
+    address: `data:${title}?,`,
     size: options.size,
     directory: options.storageDirectory,
     zoom: storage.zoom(),
@@ -41,6 +44,7 @@ export async function openBrowserWindow(
   });
   const { browser, ended } = pipe;
   const { id: targetId, session } = pipe.page;
+  session.send('Page.navigate', { url: `data:text/html,${encodeURIComponent(emptyPage)}` }).catch(() => {});
   const frames = new Map<string, string>();
   let expected = '';
 
