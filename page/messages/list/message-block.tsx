@@ -1,4 +1,4 @@
-import { memo, useDeferredValue, useRef } from 'react';
+import { type CSSProperties, memo, useDeferredValue, useRef, useState } from 'react';
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import { colorAt } from '../../accounts/account-colors.ts';
 import { formatListDate } from '../../kit/format.ts';
@@ -44,6 +44,15 @@ export function sameStretch(before: Stretch, after: Stretch): boolean {
   );
 }
 
+/**
+ * The height of a part of the list until its rows are drawn. It doesn't follow later changes: whenever it did, the browser
+ * would forget which rows it holds in place.
+ */
+export function useEstimatedHeight(messages: readonly OpenMessage[]): CSSProperties {
+  const [rows] = useState(messages.length);
+  return { '--rows': rows };
+}
+
 const watchBlocks = watchNearness('0px');
 
 /** Redraws visible rows at once, and the others when the browser is idle or they come into sight. */
@@ -54,7 +63,7 @@ export const MessageBlock = memo(function MessageBlock({ isFirst, ...present }: 
   const later = useDeferredValue(isInSight === undefined ? undefined : present, undefined);
   const shown = isInSight ? present : later;
   return (
-    <div ref={place} className="message-block">
+    <div ref={place} className="message-block" style={useEstimatedHeight(present.messages)}>
       {shown && <Rows {...shown} />}
     </div>
   );

@@ -1,11 +1,11 @@
-import { memo, useMemo, useRef } from 'react';
+import { memo, useRef, useState } from 'react';
 import { useNearness, watchNearness } from '../../kit/lists/nearness.ts';
-import { inParts } from '../../kit/state/in-parts.ts';
 import { messageKey } from '../../model/message-keys.ts';
 import { isCollecting } from '../../model/selection.ts';
 import { useWorkspace } from '../../workspace/workspace.ts';
 import type { OpenMessage } from '../../workspace/workspace-state.ts';
-import { type ListFacts, MessageBlock, sameStretch } from './message-block.tsx';
+import { createLastingParts } from './lasting-parts.ts';
+import { type ListFacts, MessageBlock, sameStretch, useEstimatedHeight } from './message-block.tsx';
 
 const SECTION_SIZE = 200;
 const BLOCK_SIZE = 10;
@@ -24,7 +24,7 @@ export function MessageList({ messages }: { messages: readonly OpenMessage[] }) 
   const { workspace, state, view } = useWorkspace();
   const { openMessage, selection } = state;
   const current = selection?.view === view.signature ? selection : undefined;
-  const sections = useMemo(() => inParts(messages, SECTION_SIZE), [messages]);
+  const [sectionsOf] = useState(() => createLastingParts(SECTION_SIZE));
   const showsFolders = view.allFolders && view.listMode !== 'folder';
   const facts: ListFacts = {
     workspace,
@@ -42,9 +42,8 @@ export function MessageList({ messages }: { messages: readonly OpenMessage[] }) 
     folderList: showsFolders ? state.folderList : undefined,
     today: new Date().setHours(0, 0, 0, 0),
   };
-  return sections.map((section, index) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: a section is its place in the list
-    <MessageSection key={index} isFirst={index === 0} messages={section} {...facts} />
+  return sectionsOf(messages).map((section, index) => (
+    <MessageSection key={section.id} isFirst={index === 0} messages={section.messages} {...facts} />
   ));
 }
 
@@ -58,14 +57,13 @@ type SectionProps = ListFacts & { messages: readonly OpenMessage[]; isFirst: boo
 const MessageSection = memo(function MessageSection({ messages, isFirst, ...facts }: SectionProps) {
   const place = useRef<HTMLDivElement>(null);
   const isNear = useNearness(place, watchSections, isFirst);
-  const blocks = useMemo(() => inParts(messages, BLOCK_SIZE), [messages]);
+  const [blocksOf] = useState(() => createLastingParts(BLOCK_SIZE));
   const firstBlocks = isFirst ? countFirstBlocks(facts.compact) : 0;
   return (
-    <div ref={place} className="message-section">
+    <div ref={place} className="message-section" style={useEstimatedHeight(messages)}>
       {isNear &&
-        blocks.map((block, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a block is its place in the section
-          <MessageBlock key={index} isFirst={index < firstBlocks} messages={block} {...facts} />
+        blocksOf(messages).map((block, index) => (
+          <MessageBlock key={block.id} isFirst={index < firstBlocks} messages={block.messages} {...facts} />
         ))}
     </div>
   );
