@@ -193,7 +193,7 @@ test('at midnight, times in the list change to dates', async () => {
   await expect.element(row(2)).toHaveTextContent('5 мар.');
 });
 
-test('the next page of a list is loaded on request', async () => {
+test('the next page of a list is loaded on request, and the keys go on from its first letter', async () => {
   await page.viewport(1440, 900);
   await open({
     listMessages: async ({ cacheOnly, cursor }) => {
@@ -211,7 +211,9 @@ test('the next page of a list is loaded on request', async () => {
       };
     },
   });
-  await button('Загрузить ещё').click();
+  await row(3).click();
+  await userEvent.keyboard('{ArrowDown}{Enter}');
+  await expect.element(row(2)).toHaveFocus();
   await expect.element(row(1)).toBeVisible();
   await expect.element(button('Загрузить ещё')).not.toBeInTheDocument();
 });
@@ -270,17 +272,20 @@ test('visiting the empty search field changes neither the list nor the open lett
   await expect.element(button('Вернуться к списку')).not.toBeInTheDocument();
 });
 
-test('a letter opened in the list of unread ones keeps its row until the pointer moves', async () => {
+test('keys open one unread letter after the other, and each row stays until the focus moves on', async () => {
   await page.viewport(1440, 900);
   await open();
   await button(/^Непрочитанные/).click();
   await row(3).click();
   await expect.poll(shownText).toContain('Письмо 3 целиком');
-  // Rows stay where they are for two seconds; wait longer than that.
-  await new Promise((resolve) => setTimeout(resolve, 2_200));
-  await expect.element(row(3)).toBeVisible();
-  await row(2).hover();
+  await page.getByRole('toolbar', { name: 'Действия с письмом' }).hover();
+  await userEvent.keyboard('{ArrowDown}{Enter}');
+  await expect.poll(shownText).toContain('Письмо 2 целиком');
   await expect.element(row(3)).not.toBeInTheDocument();
+  await userEvent.keyboard('{ArrowDown}{Enter}');
+  await expect.poll(shownText).toContain('Письмо 1 целиком');
+  await expect.element(row(2)).not.toBeInTheDocument();
+  await expect.element(row(1)).toHaveFocus();
 });
 
 test('a new letter neither moves rows under the pointer nor joins a selection before it is shown', async () => {
@@ -376,6 +381,33 @@ test('switching to the compact list and back keeps the scroll position', async (
     await button('Компактный вид списка писем').click();
     await new Promise((resolve) => setTimeout(resolve, 300));
     expect(top()).toBe('Письмо 39');
+  }
+});
+
+test('letters that arrive above a scrolled list leave the visible rows in place', async () => {
+  await page.viewport(1440, 900);
+  const listed = Array.from({ length: 60 }, (_, index) => listedMessage(60 - index));
+  let arrive = () => {};
+  await open(
+    {
+      onAccountsChanged: (listener) => {
+        arrive = listener;
+        return () => {};
+      },
+    },
+    listed,
+  );
+  await expect.element(row(60)).toBeVisible();
+  document.querySelector<HTMLElement>('.workspace-shell')?.style.setProperty('height', '900px');
+  await userEvent.wheel(page.getByRole('region', { name: 'Список писем' }), { delta: { y: 300 }, times: 6 });
+  await expect.element(row(35)).toBeInViewport();
+  const { top } = row(35).element().getBoundingClientRect();
+  for (const added of [1, 3, 12]) {
+    const first = listed.length + 1;
+    for (let uid = first; uid < first + added; uid++) listed.unshift(listedMessage(uid));
+    arrive();
+    await expect.element(page.getByText(`${listed.length} пис`)).toBeVisible();
+    await expect.poll(() => Math.round(row(35).element().getBoundingClientRect().top - top)).toBe(0);
   }
 });
 

@@ -2,13 +2,13 @@ import type { MessageSummary } from '../../shared/mail/message.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 import { messageKey } from './message-keys.ts';
 
-/** Rows under the pointer that must not move before or just after a click. */
+/** Rows that stay in the list although it has changed. */
 export type HeldRows = {
   /** The signature of the view that the rows belong to. */
   view: string;
   messages: readonly OpenMessage[];
-  /** Set when only the clicked row stays in its place. */
-  clicked?: string | undefined;
+  /** The key of the only row that stays; otherwise all do. */
+  only?: string;
 };
 
 /**
@@ -23,7 +23,7 @@ export function withHeldRows(
 ): OpenMessage[] {
   if (!held) return messages;
   const byKey = new Map(listed.map((message) => [messageKey(message), message]));
-  if (held.clicked !== undefined) return withClickedRow(messages, byKey.get(held.clicked), held);
+  if (held.only !== undefined) return withRow(messages, byKey.get(held.only), held);
   const rows = held.messages.map((message) => {
     const place = replaced.get(messageKey(message)) ?? message;
     return byKey.get(messageKey(place)) ?? message;
@@ -35,14 +35,14 @@ export function withHeldRows(
   return isSame(shown, messages) ? messages : shown;
 }
 
-function withClickedRow(
+function withRow(
   messages: OpenMessage[],
   row: OpenMessage | undefined,
-  { messages: before, clicked }: HeldRows,
+  { messages: before, only = '' }: HeldRows,
 ): OpenMessage[] {
   if (!row || messages.includes(row)) return messages;
   const keys = before.map(messageKey);
-  const below = new Set(keys.slice(keys.indexOf(clicked ?? '') + 1));
+  const below = new Set(keys.slice(keys.indexOf(only) + 1));
   const next = messages.findIndex((message) => below.has(messageKey(message)));
   return messages.toSpliced(next < 0 ? messages.length : next, 0, row);
 }

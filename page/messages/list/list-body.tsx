@@ -1,13 +1,15 @@
 import { LoaderCircle } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { shownGroups } from '../../model/grouping.ts';
 import { filtersActive, isFeedFailing } from '../../model/list-texts.ts';
+import { messageKey } from '../../model/message-keys.ts';
 import { useWorkspace } from '../../workspace/workspace.ts';
 import { hasNextPage } from '../feed/feed-merge.ts';
 import { DraftRows } from './draft-rows.tsx';
 import { GroupedList } from './grouped-list.tsx';
 import { listNotices } from './list-notices.ts';
 import { MessageList } from './message-list.tsx';
+import { focusMessage } from './row-focus.ts';
 
 export function ListBody() {
   const { workspace, state, view } = useWorkspace();
@@ -69,6 +71,7 @@ function ListedMessages() {
 function LoadMore() {
   const { workspace, state, view } = useWorkspace();
   const { hasMore, loadingMore, cursor = {} } = state.feed;
+  const goOnByKey = useFocusOnNextPage();
   // Mailboxes without a sign-in have only their stored letters.
   const mayHaveMore =
     hasNextPage(cursor) || listNotices(state, view).every(({ remedy }) => remedy === 'retry');
@@ -78,12 +81,37 @@ function LoadMore() {
       type="button"
       className="button plain load-more"
       disabled={loadingMore}
-      onClick={() => workspace.messages.feed.loadMore()}
+      onClick={({ detail }) => {
+        // A click by keyboard has `detail` 0.
+        if (detail === 0) goOnByKey();
+        void workspace.messages.feed.loadMore();
+      }}
     >
       {loadingMore && <LoaderCircle className="spin" />}
       {loadingMore ? 'Загрузка…' : 'Загрузить ещё'}
     </button>
   );
+}
+
+/** Call the returned function to focus the first letter of the next page as soon as it is loaded. */
+function useFocusOnNextPage(): () => void {
+  const { state, view } = useWorkspace();
+  const { loadingMore } = state.feed;
+  const { messages } = view;
+  const before = useRef(messages);
+  const isAwaited = useRef(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the letters count when loading begins and ends
+  useLayoutEffect(() => {
+    if (loadingMore) before.current = messages;
+    if (loadingMore || !isAwaited.current) return;
+    isAwaited.current = false;
+    const known = new Set(before.current.map(messageKey));
+    const first = messages.find((message) => !known.has(messageKey(message)));
+    if (first) focusMessage(messageKey(first), 20);
+  }, [loadingMore]);
+  return () => {
+    isAwaited.current = true;
+  };
 }
 
 function EmptyList() {

@@ -83,9 +83,11 @@ export function focusNear(key: string, messages: readonly MessageSummary[], fram
   });
 }
 
-export function focusMessage(key: string): void {
+/** Focuses the row of a message. A row that was just added is drawn only some frames later. */
+export function focusMessage(key: string, frames = 0): void {
   const row = rowsByMessage().get(key)?.querySelector<HTMLElement>(ROWS);
   if (row) focusRow(row);
+  else if (frames > 0) requestAnimationFrame(() => focusMessage(key, frames - 1));
 }
 
 export function focusRow(row: HTMLElement): void {

@@ -1,3 +1,4 @@
+import { messageKey } from '../../model/message-keys.ts';
 import type { WorkspaceCore } from '../../workspace/workspace-core.ts';
 
 /** Covers the second click of a double click, and another click when the first seemed to have no effect. */
@@ -8,24 +9,27 @@ const MODIFIERS = ['Control', 'Shift', 'Alt', 'Meta'];
 
 const rowKeyOf = (target: EventTarget | null) =>
   target instanceof Element ? target.closest<HTMLElement>('[data-message]')?.dataset.message : undefined;
+const focusedRow = () => rowKeyOf(document.activeElement);
 
 /**
- * Keeps rows in place under a pointer that is about to click or has just clicked. The held rows are part of the
- * state, so that actions refer to the rows that are shown.
+ * Keeps rows in place under a pointer that is about to click or has just clicked. At all other times the row with the focus
+ * stays, so that the arrow keys go on from a letter that reading has removed from a list of unread ones. The held rows
+ * are part of the state, so that actions refer to the rows that are shown.
  */
 export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, signal: AbortSignal): void {
   let shown = view();
-  /** The last clicked row, while the pointer stays on it. */
-  let clicked: string | undefined;
   let isPressed = false;
   let steadyUntil = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
+  /** Decides which rows of the former list stay in the present one. */
   function hold(): void {
-    const { signature, messages } = shown;
-    const isSteady = isPressed || steadyUntil > 0;
-    const only = isSteady ? undefined : clicked;
-    set({ heldRows: isSteady || only ? { view: signature, messages, clicked: only } : undefined });
+    const former = { view: shown.signature, messages: shown.messages };
+    const only = focusedRow();
+    if (isPressed || steadyUntil > 0) set({ heldRows: former });
+    else if (only && !view().messages.some((message) => messageKey(message) === only)) {
+      set({ heldRows: { ...former, only } });
+    }
   }
 
   function staySteady(time: number): void {
@@ -39,21 +43,21 @@ export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, sig
     clearTimeout(timer);
     timer = setTimeout(() => {
       steadyUntil = 0;
-      if (get().heldRows) hold();
+      const { heldRows } = get();
+      const isFocused = heldRows?.only !== undefined && heldRows.only === focusedRow();
+      // If the focused row would leave with the others, the listener below holds it again.
+      if (!isPressed && !isFocused) set({ heldRows: undefined });
     }, delay);
   }
 
   function leave(): void {
-    clicked = undefined;
     isPressed = false;
     // Rows are released only after the current event, which still refers to them.
     endAfter(0);
   }
 
   function aim({ target }: Event): void {
-    const key = rowKeyOf(target);
-    if (key !== clicked) clicked = undefined;
-    if (key) staySteady(AIMING_MS);
+    if (rowKeyOf(target)) staySteady(AIMING_MS);
     else if (!isPressed) leave();
   }
 
@@ -79,11 +83,8 @@ export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, sig
   window.addEventListener(
     'click',
     ({ target, detail }) => {
-      const key = rowKeyOf(target);
       // A click by keyboard has `detail` 0.
-      if (!key || detail === 0) return;
-      clicked = key;
-      staySteady(CLICKED_MS);
+      if (detail > 0 && rowKeyOf(target)) staySteady(CLICKED_MS);
     },
     options,
   );
