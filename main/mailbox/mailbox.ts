@@ -127,12 +127,13 @@ export function createMailbox(dependencies: Dependencies) {
       const { destination } = batch;
       const profile = await load();
       const projected = destination && queue.projectedFolder(profile, account, destination);
-      const isAlone = !profile.sync?.token || account.cloudConnection !== undefined;
+      // Another computer may have the same rules. The sync service carries out its changes one after the other.
+      const othersDoIt = account.cloudConnection === undefined;
       const result = await changes.submitMessageBatch(
         account,
-        { ...batch, ...(projected && { destination: projected }), ...(!isAlone && { othersDoIt: true }) },
+        { ...batch, ...(projected && { destination: projected }), ...(othersDoIt && { othersDoIt }) },
         summaries,
-        { onEnd, ...(!isAlone && { pause: Math.random() * SPREAD_MS }) },
+        { onEnd, ...(othersDoIt && { pause: Math.random() * SPREAD_MS }) },
       );
       accountsChanged(account.id);
       return result;

@@ -14,6 +14,7 @@ test('the rules of two computers never move a letter at the same time, because s
   const move = server.batchMessages.bind(server);
   server.batchMessages = (...request) => {
     asked.push(performance.now());
+    expect(request[1]).toMatchObject({ othersDoIt: true });
     return move(...request);
   };
   const moments = [0, 0.1];
@@ -25,8 +26,8 @@ test('the rules of two computers never move a letter at the same time, because s
     action: 'move' as const,
     destination: 'Дела',
   };
-  for (const token of ['here', 'there']) {
-    const profile = createProfileInMemory({ accounts: [account], sync: { token } });
+  for (let computer = 0; computer < 2; computer += 1) {
+    const profile = createProfileInMemory({ accounts: [account] });
     const { notificationMail } = openMailPage(profile, server as unknown as MailProvider);
     await notificationMail.batchMessages(account, batch, () => {}, new Map());
   }
