@@ -15,10 +15,14 @@ type MarkedFolder = { specialUse?: string | null | undefined };
 export type StandardFolderName = keyof typeof ROLES;
 export const STANDARD_FOLDERS = Object.keys(ROLES) as StandardFolderName[];
 
-/** Returns the standard folder with this name in any letter case. */
-export function standardName(name: string): StandardFolderName | undefined {
-  const word = name.toLowerCase();
-  return STANDARD_FOLDERS.find((known) => known.toLowerCase() === (word === 'spam' ? 'junk' : word));
+/** Returns the standard folder that is meant by this word, in any letter case. */
+export function standardName(word: string): StandardFolderName | undefined {
+  return word.toLowerCase() === 'spam' ? 'Junk' : folderNamed(word);
+}
+
+/** Returns the standard folder that has this path by itself. "Spam" is often a folder beside the real one. */
+function folderNamed(path: string): StandardFolderName | undefined {
+  return STANDARD_FOLDERS.find((name) => name.toLowerCase() === path.toLowerCase());
 }
 
 export function roleNamed(name: string): string | undefined {
@@ -36,7 +40,7 @@ export function findStandardFolder<Folder extends Pick<MailFolder, 'path' | 'sel
   const usable = folders.filter(({ selectable }) => selectable !== false);
   const marked = ROLES[name].map((role) => usable.find(({ specialUse }) => specialUse === role));
   return (
-    marked.find((folder) => folder !== undefined) ?? usable.find(({ path }) => standardName(path) === name)
+    marked.find((folder) => folder !== undefined) ?? usable.find(({ path }) => folderNamed(path) === name)
   );
 }
 
@@ -45,7 +49,7 @@ export function purposeOf({
   path,
   specialUse,
 }: { path: string } & MarkedFolder): StandardFolderName | undefined {
-  if (!specialUse) return standardName(path);
+  if (!specialUse) return folderNamed(path);
   return STANDARD_FOLDERS.find((name) => ROLES[name].some((role) => role === specialUse));
 }
 
