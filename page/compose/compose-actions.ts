@@ -69,10 +69,8 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
   }
 
   async function saveBeforeClosing(): Promise<boolean> {
-    const { isSaved, draft, baseline } = session.get();
     // The attachments of a forwarded letter are ticked from the beginning.
-    const isUntouched = !isSaved && draft === baseline && !sources?.isChanged();
-    if (isUntouched) return true;
+    if (!session.isTouched() && !sources?.isChanged()) return true;
     try {
       if (sources?.hasChoice() || session.isWorthSaving()) await saveWhole({ forced: false });
       return true;

@@ -221,6 +221,12 @@ export class ComposeSession {
     await this.#lastSave.catch(() => {});
   }
 
+  /** Returns whether the user has written anything, now or earlier. */
+  isTouched(): boolean {
+    const { isSaved, draft, baseline } = this.get();
+    return isSaved || draft !== baseline;
+  }
+
   isWorthSaving(): boolean {
     const { isSaved, draft } = this.get();
     return isSaved || draftHasContent(draft);

@@ -43,20 +43,22 @@ export function createComposer({ draft, action }: DialogRequests['compose'], dep
     groups,
   });
 
+  const actions = createComposeActions(session, {
+    bridge,
+    accounts,
+    confirm: confirmStep,
+    now,
+    sources,
+    onClose,
+    onSaved,
+  });
+
   return {
     session,
     sources,
     signature,
     body: createLetterBody(session, now),
-    actions: createComposeActions(session, {
-      bridge,
-      accounts,
-      confirm: confirmStep,
-      now,
-      sources,
-      onClose,
-      onSaved,
-    }),
+    actions,
 
     /** Adds recipients and returns how many were new. Adds none while an action runs or the letter is locked. */
     addRecipients(target: RecipientTarget, addresses: readonly string[]): number {
@@ -69,14 +71,25 @@ export function createComposer({ draft, action }: DialogRequests['compose'], dep
 
     /** Runs while the composer is on the screen. */
     start(): () => void {
+      /** The ticked attachments of a forwarded letter belong to what is to be saved. */
+      const lacksFiles = () => session.isTouched() && sources?.hasChoice() === true;
+      let hasAskedForFiles = false;
       const keepWindow = (event: BeforeUnloadEvent) => {
+        if (lacksFiles() && !hasAskedForFiles) {
+          // Without a connection this fails, and the window can be closed at the next attempt.
+          hasAskedForFiles = true;
+          void actions.attachChosen();
+        }
         if (session.holdsWindow()) event.preventDefault();
       };
       window.addEventListener('beforeunload', keepWindow);
       void signature.loadSettings();
       return () => {
         window.removeEventListener('beforeunload', keepWindow);
-        if (session.leave()) void session.settled().then(onLeft);
+        const isIncomplete = lacksFiles();
+        if (!session.leave()) return;
+        const saving = isIncomplete && sources ? sources.attach() : session.settled();
+        void saving.then(onLeft, onLeft);
       };
     },
   };
