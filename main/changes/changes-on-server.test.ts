@@ -309,3 +309,19 @@ test("undoing a move in Gmail restores the letter's labels", async () => {
   expect(last).toBe('UID STORE 81 +X-GM-LABELS (\\Inbox "&BBQENQQ7BDA-")');
   await page.queue.stop();
 });
+
+test('a letter archived from a Gmail label leaves the inbox too', async () => {
+  await using gmail = await startScriptedImap({
+    CAPABILITY: '* CAPABILITY IMAP4rev1 UIDPLUS MOVE SPECIAL-USE X-GM-EXT-1\n$ OK',
+    LIST: '* LIST (\\Inbox) "/" INBOX\n* LIST () "/" Work\n* LIST (\\All) "/" All\n$ OK',
+    'SELECT Work': '* 1 EXISTS\n* OK [UIDVALIDITY 1] ok\n* OK [UIDNEXT 2] ok\n$ OK [READ-WRITE]',
+    'UID FETCH 1 ': '* 1 FETCH (UID 1 X-GM-LABELS ("\\\\Inbox" "\\\\Important"))\n$ OK',
+  });
+  const { page, account } = startProgram({ ...gmail, port: gmail.port } as unknown as Dovecot);
+  const letter = { accountId: account.id, folder: 'Work', uid: 1, uidValidity: '1' };
+  await page.batchMessages([{ ...letter, action: 'archive' }]);
+  await expect.poll(page.status).toEqual({ pending: 0, failed: 0 });
+  const changes = gmail.commands.filter((command) => /^UID (?:STORE|MOVE)/.test(command));
+  expect(changes).toEqual(['UID STORE 1 -X-GM-LABELS (\\Inbox)', 'UID MOVE 1 "All"']);
+  await page.queue.stop();
+});

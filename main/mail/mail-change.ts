@@ -61,6 +61,11 @@ export async function batchMessages(
     const isProof = isUidValidity(input.uidValidity) && gone.length > 0;
     const outcome = { applied, ...(isProof && { missing: gone }) };
 
+    if (input.action === 'archive') {
+      // Gmail's archive is the folder of all mail: moved there, a letter loses only the label of the open folder.
+      const inInbox = applied.filter((uid) => present.get(uid)?.labels?.has('\\Inbox'));
+      if (inInbox.length > 0) await client.removeLabels(inInbox, ['\\Inbox']);
+    }
     if (applied.length === 0 || (destination !== undefined && samePath(destination, folder))) {
       return { ...outcome, moved: false, undo: [] };
     }

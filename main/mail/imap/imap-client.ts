@@ -107,6 +107,7 @@ export type ImapClient = {
   removeFlags(uids: readonly number[], flags: string[]): Promise<void>;
   /** Adds labels, in the form returned by `fetch`, to messages of the open folder. */
   addLabels(uids: readonly number[], labels: readonly string[]): Promise<void>;
+  removeLabels(uids: readonly number[], labels: readonly string[]): Promise<void>;
   /**
    * Moves exactly these messages. If it fails, they are all still in their old folder.
    */
@@ -152,6 +153,12 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
 
   async function changeFlags(uids: readonly number[], item: string, flags: string[]) {
     await connection.session.execute('UID STORE', [messageSet(uids), atom(item), flags.map(atom)]);
+  }
+
+  async function changeLabels(uids: readonly number[], item: string, labels: readonly string[]) {
+    // Gmail's own labels start with a backslash, like flags.
+    const names = labels.map((label) => (label.startsWith('\\') ? atom(label) : label));
+    await connection.session.execute('UID STORE', [messageSet(uids), atom(item), names]);
   }
 
   const client: ImapClient = {
@@ -213,12 +220,12 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
     },
     addFlags: (uids, flags) => changeFlags(uids, '+FLAGS.SILENT', flags),
     removeFlags: (uids, flags) => changeFlags(uids, '-FLAGS.SILENT', flags),
-    async addLabels(uids, labels) {
-      // Gmail's own labels start with a backslash, like flags. It sets these two by itself.
+    addLabels(uids, labels) {
+      // Gmail sets these two by itself.
       const given = labels.filter((label) => label !== '\\Sent' && label !== '\\Draft');
-      const names = given.map((label) => (label.startsWith('\\') ? atom(label) : label));
-      await connection.session.execute('UID STORE', [messageSet(uids), atom('+X-GM-LABELS'), names]);
+      return changeLabels(uids, '+X-GM-LABELS', given);
     },
+    removeLabels: (uids, labels) => changeLabels(uids, '-X-GM-LABELS', labels),
     move: (...move) => moveMessages(connection.session, ...move),
     remove: (uids) => removeMessages(connection.session, uids),
     async append(path, message, flags) {
