@@ -98,6 +98,9 @@ export class ListedLetters {
       folder.marks.clear();
       delete folder.newest;
     }
+    if (!isTrusted) {
+      for (const [uid, { size }] of folder.letters) if (size === 0) folder.letters.delete(uid);
+    }
     // Moved to the end, so that the least recently used folder is removed first.
     this.#folders.delete(key);
     this.#folders.set(key, folder);
@@ -118,9 +121,9 @@ function toKeep(row: FetchedMessage): FetchedMessage {
   return row.headers ? { ...row, headers: Buffer.from(new Uint8Array(row.headers).buffer) } : row;
 }
 
-/** If the server can't read a letter now, a later request may return more. */
+/** A letter that the server can't read has the size 0. Some servers close the connection whenever it is requested. */
 function isWhole({ size, headers }: FetchedMessage): boolean {
-  return Boolean(size && headers);
+  return size === 0 || Boolean(size && headers);
 }
 
 /** Changes whenever the folder does; undefined if the server has no change counter. */

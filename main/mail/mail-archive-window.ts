@@ -201,6 +201,8 @@ class FolderPass implements ArchiveMailboxWindow {
     this.#assertCurrent();
     const uid = messageUid(requested);
     if (uid > this.headUid) fail('Письмо появилось после начала загрузки папки.', 'STALE_MAILBOX');
+    // The server has just failed to read this letter, and may close the connection each time.
+    if (summary?.size === 0) return incompleteMessage();
     try {
       return await this.#transfer(uid, consume, summary);
     } catch (error) {

@@ -71,6 +71,19 @@ test("a letter that the server can't read hides no other, also in a search", asy
   expect(await find('№7')).toEqual(['№7']);
 });
 
+test("however many letters the server can't read, two sign-ins are enough to list the others", async () => {
+  const every = numbered(1, 60).map((one, index) => (index % 3 === 0 ? { ...one, damaged: true } : one));
+  await server.addMessages(user.email, 'Broken disk', every);
+  const signIns = async () => (await server.log()).match(/ (Login|Logged in): /g)?.length ?? 0;
+  const before = await signIns();
+  const ownContext = mailServiceContext();
+  for (let look = 0; look < 3; look += 1) {
+    const { messages } = await listMessages(ownContext, account, { folder: 'Broken disk' });
+    expect(messages.filter(({ subject }) => subject.startsWith('№'))).toHaveLength(40);
+  }
+  expect((await signIns()) - before).toBeLessThanOrEqual(2);
+});
+
 test('the sender is shown however long the subject is', async () => {
   const source = `Subject: ${'long '.repeat(10_000)}\r\nFrom: Eve <eve@velmora.test>\r\n\r\nText`;
   await server.addMessages(user.email, 'Long', [{ source }]);

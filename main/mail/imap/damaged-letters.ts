@@ -1,10 +1,12 @@
 import { ImapFailure, isServerRefusal } from './imap-failure.ts';
 import { type FetchedMessage, type FetchItems, fetchMessages } from './imap-fetch.ts';
+import { search } from './imap-search.ts';
 import { type ImapSession, messageSet } from './library/imap-session.ts';
 
-const MAX_TRIES = 30;
-/** Previews aren't worth more sign-ins than this. */
-const MAX_TRIES_FOR_PREVIEWS = 8;
+/** Each lost connection costs another sign-in, which servers limit. */
+const MAX_LOST = 4;
+/** No letter has this field, so a search for letters without it finds all that the server can read. */
+const NO_LETTER = { header: { 'x-velmora-unused': 'x' } };
 /** Servers can return these without opening the letter. */
 const KNOWN_WITHOUT_LETTER = { flags: true, internalDate: true } as const;
 
@@ -26,40 +28,49 @@ export async function fetchListed(
     if (!mayBeDamage(first, error)) throw error;
   }
   const known = await fetchMessages(await session(), command, range, KNOWN_WITHOUT_LETTER);
-  const uids = known.map(({ uid }) => uid);
-  const damaged = await fetchReadable(session, uids, items, found);
-  return known.map((row) => (damaged.has(row.uid) ? { ...row, size: 0 } : (found.get(row.uid) ?? row)));
+  const content = items.headers ? 'headers' : 'bodyParts';
+  const isMissing = (uid: number) => !found.get(uid)?.[content];
+  const missing = known.map(({ uid }) => uid).filter(isMissing);
+  await fetchReadable(session, await readableAmong(await session(), missing), items, found, isMissing);
+  return known.map((row) => (isMissing(row.uid) ? { ...row, size: 0 } : (found.get(row.uid) ?? row)));
 }
 
-/** Adds the readable letters to `found` and returns the UIDs of the others. */
+/** Dovecot closes the connection at each damaged letter in a fetch, but a search only leaves them out. */
+async function readableAmong(session: ImapSession, uids: readonly number[]): Promise<readonly number[]> {
+  if (uids.length < 2) return uids;
+  const found: number[] = [];
+  try {
+    return (await search(session, { uid: messageSet(uids).value, not: NO_LETTER }, found)) ?? uids;
+  } catch (error) {
+    if (!mayBeDamage(session, error)) throw error;
+    return error instanceof ImapFailure && error.serverResponseCode === 'SERVERBUG' ? found : uids;
+  }
+}
+
+/** Adds the letters that the server can read to `found`. */
 async function fetchReadable(
   session: () => Promise<ImapSession>,
   wanted: readonly number[],
   items: FetchItems,
   found: Map<number, FetchedMessage>,
-): Promise<ReadonlySet<number>> {
-  const [content, maxTries] = items.headers
-    ? (['headers', MAX_TRIES] as const)
-    : (['bodyParts', MAX_TRIES_FOR_PREVIEWS] as const);
-  const isMissing = (uid: number) => !found.get(uid)?.[content];
-  const groups = [wanted.filter(isMissing)];
-  const damaged = new Set<number>();
-  for (let tries = 1; groups.length > 0; tries += 1) {
-    const [uids = []] = groups.splice(0, 1);
+  isMissing: (uid: number) => boolean,
+): Promise<void> {
+  const groups = [wanted];
+  let lost = 0;
+  for (let uids = groups.shift(); uids; uids = groups.shift()) {
+    if (uids.length === 0) continue;
     const current = await session();
     try {
-      if (uids.length > 0) await fetchMessages(current, 'UID FETCH', messageSet(uids).value, items, found);
+      await fetchMessages(current, 'UID FETCH', messageSet(uids).value, items, found);
     } catch (error) {
-      if (tries === maxTries || !mayBeDamage(current, error)) throw error;
+      if (!current.usable) lost += 1;
+      if (lost > MAX_LOST || !mayBeDamage(current, error)) throw error;
       const rest = uids.filter(isMissing);
       // Most servers first send the letters before the damaged one, which is then the first of the rest.
       const middle = rest.length < uids.length ? 1 : Math.ceil(rest.length / 2);
-      const [only] = uids;
-      if (uids.length === 1 && only !== undefined) damaged.add(only);
-      else groups.unshift(rest.slice(0, middle), rest.slice(middle));
+      if (uids.length > 1) groups.unshift(rest.slice(0, middle), rest.slice(middle));
     }
   }
-  return damaged;
 }
 
 /** Reads the content of letters. A failure on two connections in a row is not caused by the network. */
