@@ -11,14 +11,8 @@ import { serviceNow } from '../sync/service/service-clock.ts';
 import type { SyncSession } from '../sync/session/sync-session.ts';
 import type { CloudMailClient } from './cloud-mail-client.ts';
 import { cloudError, invalidResponse, signIn } from './cloud-mail-errors.ts';
-import {
-  applyConnection,
-  canAttach,
-  checkPrevious,
-  endConnection,
-  liveConnection,
-} from './connected-accounts.ts';
-import type { BrowserProvider, Discovery, MailDiscovery } from './discovery.ts';
+import { applyConnection, canAttach, checkPrevious, endConnection } from './connected-accounts.ts';
+import { type BrowserProvider, type Discovery, knownConnection, type MailDiscovery } from './discovery.ts';
 import { epochOf, readGrant } from './mailbox-operations.ts';
 import { isMailConnection, type MailConnection, oauthConfig, sameAddress } from './reported-mailbox.ts';
 import { isBrowserProvider, trustedAuthorizeUrl } from './trusted-sign-in.ts';
@@ -76,7 +70,7 @@ export function createBrowserConnection(dependencies: Dependencies) {
         'MAIL_CLOUD_PROVIDER',
       );
     }
-    const connection = liveConnection(previous);
+    const connection = knownConnection(server, previous);
     const body = withoutAbsent({
       email: previous?.email ?? email,
       connectionId: connection?.id,

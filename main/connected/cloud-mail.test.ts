@@ -260,11 +260,24 @@ test('a mailbox that a restored service no longer knows uses its own sign-in, or
   const connections = mailConnections(service.user(anna.email));
   for (const connection of connections.values()) connection.methodEpoch = 1;
   await without.refresh();
+  // A short list alone proves nothing.
+  const before = await Promise.all([withPassword, without].map(({ store }) => store.load()));
+  for (const { refresh } of [withPassword, without]) {
+    service.next('GET /v1/mail-connections', altered({ connections: [] }));
+    await refresh();
+    await refresh();
+  }
+  expect(await Promise.all([withPassword, without].map(({ store }) => store.load()))).toEqual(before);
+
   connections.clear();
+  const gone = withPassword.mail.getInboxUnreadCount?.(await withPassword.first());
+  await expect(gone).rejects.toMatchObject({ code: 'MAIL_CLOUD_NOT_FOUND' });
   await withPassword.refresh();
   expect(await withPassword.first()).toEqual(saved);
-  // The user is faster than the next refresh.
+  // One is disconnected by the user, the other by the next attempt to read it.
   await without.disconnect(await without.first());
+  const [, unread] = (await without.store.load()).accounts;
+  if (unread) await expect(without.getAccessToken(unread)).rejects.toThrow('недоступно в этом профиле');
   await without.refresh();
   const [own, gmail] = (await without.store.load()).accounts;
   expect([own, gmail].map((account) => account?.cloudConnection?.status)).toEqual(

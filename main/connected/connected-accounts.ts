@@ -16,7 +16,7 @@ type MailboxKind = Pick<MailConnection, 'provider' | 'mailbox' | 'tenantId' | 'i
 
 const MAX_ACCOUNTS = 100;
 
-/** A mailbox that was disconnected is connected like a new one, because the service may have lost its record. */
+/** The connection of a mailbox, unless that was disconnected. Then the mailbox may get another one. */
 export const liveConnection = (account: MailAccount | undefined): CloudConnection | undefined =>
   account?.cloudConnection?.status === 'disconnected' ? undefined : account?.cloudConnection;
 
@@ -106,8 +106,8 @@ export function applyConnection(
 export function endConnection(profile: ProfileDocument, ownerId: string, id: string): void {
   const linked = profile.accounts.find((account) => isLinked(account, ownerId, id));
   if (!linked?.cloudConnection) return;
-  const { methodEpoch, methodSwitch, ...connection } = linked.cloudConnection;
-  const ended = { ...linked, cloudConnection: { ...connection, status: 'disconnected' } } as MailAccount;
+  const connection = { ...linked.cloudConnection, status: 'disconnected' } as const;
+  const ended = { ...linked, cloudConnection: connection };
   store(profile, takeFormerSignIn(profile, linked) ?? ended, linked);
 }
 

@@ -1,4 +1,4 @@
-import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { CloudConnection, MailAccount } from '../../shared/accounts/account.ts';
 import type { CloudMailCapabilities } from '../../shared/connected/capabilities.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { isIdentifier } from '../../shared/text.ts';
@@ -30,8 +30,17 @@ export type Discovery = {
   clientIds: Partial<Record<BrowserProvider, string>>;
   imapProfileFingerprints: ReadonlyMap<string, string>;
   activeMailboxAddresses: ReadonlySet<string>;
+  /** The ids of all connections that the service has, also of those that aren't offered. */
+  connectionIds: ReadonlySet<unknown>;
   batchImapEnrollment: boolean;
 };
+
+/** The mailbox's connection if the service still has it. Otherwise the mailbox is connected like a new one. */
+export const knownConnection = (
+  { connectionIds }: Discovery,
+  account: MailAccount | undefined,
+): CloudConnection | undefined =>
+  connectionIds.has(account?.cloudConnection?.id) ? account?.cloudConnection : undefined;
 
 type Dependencies = ProfileStore & {
   client: CloudMailClient;
@@ -44,6 +53,8 @@ type Dependencies = ProfileStore & {
 export function createDiscovery({ load, mutate, client, accountsChanged, keepLetters }: Dependencies) {
   let discovered: Discovery | undefined;
   let refreshing: { token: string | undefined; result: Promise<Discovery> } | undefined;
+  /** Connections that the service has refused as unknown. */
+  const refused = new Set<unknown>();
   let isStarted = false;
   const { promise: answered, resolve: noteAnswer } = Promise.withResolvers<void>();
 
@@ -67,14 +78,13 @@ export function createDiscovery({ load, mutate, client, accountsChanged, keepLet
 
   async function discover(snapshot: SyncSession): Promise<Discovery> {
     try {
-      const { accounts } = await load();
       const ask = () => client.request(snapshot, '', { kind: 'discovery' });
       const reply = await repeatRead(ask, undefined);
       const offer = readOffer(reply);
       const loaded = await load();
       client.checkSession(loaded, snapshot, offer.ownerId);
       const activeMailboxAddresses = offer.isAny
-        ? await takeOver(snapshot, requiredOwner(offer), offer, accounts)
+        ? await takeOver(loaded, snapshot, requiredOwner(offer), offer)
         : new Set<string>();
       client.checkSession(await load(), snapshot, offer.ownerId);
       const before = capabilities(snapshot);
@@ -123,24 +133,24 @@ export function createDiscovery({ load, mutate, client, accountsChanged, keepLet
     });
   }
 
-  /** Stores the service's list. `before` are the accounts from before it was requested. */
   async function takeOver(
+    { accounts }: ProfileDocument,
     snapshot: SyncSession,
     ownerId: string,
-    { connections, listed }: Offer,
-    before: readonly MailAccount[],
+    { connections, discovery: { connectionIds: listed } }: Offer,
   ): Promise<ReadonlySet<string>> {
     const active = new Set<string>();
     for (const connection of connections) {
       const { email } = cloudAccount(connection, ownerId);
       if (connection.status !== 'disconnected') active.add(email.toLowerCase());
     }
-    const connectedHere = before.flatMap((account) => {
+    const connectedHere = accounts.flatMap((account) => {
       const connection = liveConnection(account);
       return connection?.ownerId === ownerId ? connection.id : [];
     });
-    // A service that was restored from a backup no longer has the connections made since.
-    const forgotten = connectedHere.filter((id) => !listed.has(id));
+    for (const id of listed) refused.delete(id);
+    // A service that was restored from a backup lacks the connections made since. A short list alone doesn't prove that.
+    const forgotten = connectedHere.filter((id) => refused.has(id) && !listed.has(id));
     const ended = connections.filter(
       ({ id, status }) => status === 'disconnected' && connectedHere.includes(id),
     );
@@ -162,6 +172,7 @@ export function createDiscovery({ load, mutate, client, accountsChanged, keepLet
   return {
     capabilities,
     refresh,
+    noteRefused: (connectionId: string): void => void refused.add(connectionId),
     /** Resolves after the service's first answer, or at once if nobody is signed in. */
     async firstAnswer(): Promise<void> {
       if (client.isUsable((await load()).sync)) await answered;
@@ -184,6 +195,7 @@ const NOTHING_OFFERED: Omit<Discovery, 'token' | 'capabilities'> = {
   clientIds: {},
   imapProfileFingerprints: new Map(),
   activeMailboxAddresses: new Set(),
+  connectionIds: new Set(),
   batchImapEnrollment: false,
 };
 
@@ -191,18 +203,13 @@ type Offer = {
   isAny: boolean;
   ownerId: string | undefined;
   connections: MailConnection[];
-  /** The ids of all connections that the service has, also of those that aren't offered. */
-  listed: ReadonlySet<unknown>;
-  discovery: Pick<
-    Discovery,
-    'capabilities' | 'clientIds' | 'imapProfileFingerprints' | 'batchImapEnrollment'
-  >;
+  discovery: Omit<Discovery, 'token' | 'ownerId' | 'activeMailboxAddresses'>;
 };
 
 function readOffer(reply: unknown): Offer {
   if (reply === undefined) {
     const discovery = { ...NOTHING_OFFERED, capabilities: { providers: [] } };
-    return { isAny: false, ownerId: undefined, connections: [], listed: new Set(), discovery };
+    return { isAny: false, ownerId: undefined, connections: [], discovery };
   }
   if (!isRecord(reply) || !Array.isArray(reply.providers)) throw invalidResponse();
   const { ownerId, mailTranslation, personalImap, mailReminders, outlookWorkEnabled } = reply;
@@ -222,8 +229,8 @@ function readOffer(reply: unknown): Offer {
     isAny,
     ownerId: typeof ownerId === 'string' ? ownerId : undefined,
     connections,
-    listed: new Set(reported.map((connection) => isRecord(connection) && connection.id)),
     discovery: {
+      connectionIds: new Set(reported.map((connection) => isRecord(connection) && connection.id)),
       clientIds: clientIdsOf(reply, providers),
       imapProfileFingerprints: readFingerprints(reply.imapProfileFingerprints ?? {}, imapDomains),
       batchImapEnrollment: reply.batchImapEnrollment === true,

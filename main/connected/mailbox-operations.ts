@@ -23,7 +23,10 @@ const CHANGED_THERE: readonly unknown[] = [
   'MAIL_CLOUD_METHOD_CHANGED',
 ];
 
-type Dependencies = ProfileStore & { client: CloudMailClient; discovery: Pick<MailDiscovery, 'refresh'> };
+type Dependencies = ProfileStore & {
+  client: CloudMailClient;
+  discovery: Pick<MailDiscovery, 'refresh' | 'noteRefused'>;
+};
 
 /** The sync service's operations for one mailbox: access tokens, mail operations through the gateway, and queued changes. */
 export function createMailboxOperations({ load, mutate, client, discovery }: Dependencies) {
@@ -31,7 +34,8 @@ export function createMailboxOperations({ load, mutate, client, discovery }: Dep
   /** Changes that the service has accepted but not finished. */
   const pending = new Set<string>();
 
-  function refreshAfter(error: unknown): void {
+  function refreshAfter(error: unknown, { id }: CloudConnection): void {
+    if (errorCode(error) === 'MAIL_CLOUD_NOT_FOUND') discovery.noteRefused(id);
     if (CHANGED_THERE.includes(errorCode(error))) discovery.refresh().catch(() => {});
   }
 
@@ -72,7 +76,7 @@ export function createMailboxOperations({ load, mutate, client, discovery }: Dep
         if (errorCode(error) === 'MAIL_CLOUD_RECONNECT') {
           await mutate((profile) => requireReconnect(profile, session, connection));
         }
-        refreshAfter(error);
+        refreshAfter(error, connection);
         throw error;
       }
       const profile = await load();
@@ -107,7 +111,7 @@ export function createMailboxOperations({ load, mutate, client, discovery }: Dep
         if (isSending && !isRecord(result)) throw invalidResponse();
         return result;
       } catch (error) {
-        refreshAfter(error);
+        refreshAfter(error, connection);
         if (!isSending) throw error;
         if (hasLeft || mayHaveLeft(error)) throw deliveryUnknown(error);
         // The service reached the mail server but got no answer. Its message says so.

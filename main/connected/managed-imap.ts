@@ -1,5 +1,10 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { MailAccount, PersonalImapServers, PublicMailAccount } from '../../shared/accounts/account.ts';
+import type {
+  CloudConnection,
+  MailAccount,
+  PersonalImapServers,
+  PublicMailAccount,
+} from '../../shared/accounts/account.ts';
 import type { ConnectManagedImapInput } from '../../shared/connected/operations.ts';
 import { isRecord } from '../../shared/records.ts';
 import { isIdentifier } from '../../shared/text.ts';
@@ -10,8 +15,8 @@ import type { ProfileDocument, ProfileStore } from '../profile/profile-document.
 import type { SyncSession } from '../sync/session/sync-session.ts';
 import type { CloudMailClient } from './cloud-mail-client.ts';
 import { cloudError, invalidResponse, signIn } from './cloud-mail-errors.ts';
-import { applyConnection, checkPrevious, liveConnection } from './connected-accounts.ts';
-import type { Discovery, MailDiscovery } from './discovery.ts';
+import { applyConnection, checkPrevious } from './connected-accounts.ts';
+import { type Discovery, knownConnection, type MailDiscovery } from './discovery.ts';
 import { epochOf } from './mailbox-operations.ts';
 import { chooseLogins, requiredProfile, usablePassword } from './managed-imap-credentials.ts';
 import { type MailConnection, sameAddress } from './reported-mailbox.ts';
@@ -65,6 +70,7 @@ export function createManagedImap({ load, mutate, client, discovery }: Dependenc
     const settings = isPersonal ? personalSettings(profile, previous, email, own) : undefined;
     const kind = { provider: 'custom', ...(settings && { imapServers: settings }) } as const;
     const matched = checkPrevious(profile, previous, email, kind);
+    const known = knownConnection(server, matched);
     const logins = chooseLogins({
       typed: input.login,
       email,
@@ -89,11 +95,11 @@ export function createManagedImap({ load, mutate, client, discovery }: Dependenc
         ...(settings && { servers: settings }),
         ...(batch && { batchEnrollment: true }),
         ...(expectedManagedProfile && { expectedManagedProfile }),
-        ...epochOf(matched?.cloudConnection ?? {}),
+        ...epochOf(known ?? {}),
         ...(Object.keys(logins.toSend).length > 0 && { login: logins.toSend }),
       },
     });
-    const connection = expectedConnection(reply, { email, matched, settings, expectedManagedProfile });
+    const connection = expectedConnection(reply, { email, matched, known, settings, expectedManagedProfile });
 
     return mutate((changed) => {
       checkSession(changed, snapshot, ownerId);
@@ -168,20 +174,21 @@ function personalSettings(
 type Expected = {
   email: string;
   matched: MailAccount | undefined;
+  known: CloudConnection | undefined;
   settings: PersonalImapServers | undefined;
   expectedManagedProfile: string | undefined;
 };
 
 function expectedConnection(reply: unknown, expected: Expected): MailConnection {
   const connection = isRecord(reply) ? (reply.connection as MailConnection | undefined) : undefined;
-  const { email, matched, settings, expectedManagedProfile } = expected;
+  const { email, matched, known, settings, expectedManagedProfile } = expected;
   const isExpected =
     isRecord(connection) &&
     connection.provider === 'custom' &&
     connection.status === 'connected' &&
     typeof connection.email === 'string' &&
     sameAddress(connection.email, email) &&
-    [undefined, connection.id].includes(liveConnection(matched)?.id) &&
+    (!known || connection.id === known.id) &&
     (!expectedManagedProfile ||
       (connection.imapServers === undefined &&
         matched !== undefined &&
