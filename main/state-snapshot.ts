@@ -12,6 +12,7 @@ import { isReleased } from './accounts/released-mailbox.ts';
 import type { MailOAuthService } from './accounts/sign-in/mail-oauth.ts';
 import { moveFolderAppearances } from './changes/folder-settings.ts';
 import type { MailMutationQueue } from './changes/mail-mutation-queue.ts';
+import type { SharedDraftState } from './compose/shared-drafts/shared-draft-view.ts';
 import type { ProfileDocument, ProfileStore } from './profile/profile-document.ts';
 import { accountFolderAppearances, cleanFolderAppearances } from './settings/folder-appearances.ts';
 import { effectiveExternalImagePreferences } from './settings/image-policies.ts';
@@ -20,17 +21,6 @@ import { senderNamesForAccounts } from './settings/sender-names.ts';
 import type { SecretStore } from './shell/desktop-shell.ts';
 import { NO_SERVICE, SYNC_ORIGIN } from './sync/service/sync-origin.ts';
 import type { createSharedSettings } from './sync/shared-settings/shared-settings.ts';
-
-export type SharedDraftState = {
-  enabled: boolean;
-  /** The accounts whose drafts are stored on the sync service. */
-  ids: readonly string[];
-  schedulingEnabled: boolean;
-  managedImapScheduling: boolean;
-  drafts: PublicDraft[];
-  schedules: ScheduledMailView[];
-  error?: string;
-};
 
 type Dependencies = {
   load: ProfileStore['load'];

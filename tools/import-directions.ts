@@ -3,7 +3,7 @@ import { dirname, join, normalize, relative } from 'node:path';
 
 /**
  * The folders of each half, from the bottom to the top. A file imports from its own folder and the folders listed before it;
- * files directly in `main/` and `page/` are above all folders. Types may be imported from anywhere in the same half.
+ * files directly in `main/` and `page/` are above all folders. In `page/`, types may be imported from anywhere.
  */
 const LAYERS: Record<string, readonly string[]> = {
   main: [
@@ -100,7 +100,7 @@ function problemOf(file: string, { path, isType }: Import): string | undefined {
   if (unknown) return `${half}/${unknown} has no place in the order of tools/import-directions.ts`;
   const isDownwards =
     folder === '' || (otherFolder !== '' && order.indexOf(otherFolder) < order.indexOf(folder));
-  return isType || isDownwards ? undefined : `${file} imports upwards: ${path}`;
+  return (isType && half === 'page') || isDownwards ? undefined : `${file} imports upwards: ${path}`;
 }
 
 /** Returns the half and the folder of a file; the folder is empty for a file directly in its half. */

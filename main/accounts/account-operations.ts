@@ -5,16 +5,16 @@ import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { JsonRecord } from '../../shared/records.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
 import { inputText } from '../kit/input/input-text.ts';
-import type { MailProvider } from '../mail/mail-provider.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import { mailOAuthType, publicAccount, validateAccount, withoutAccountGrant } from './mail-account.ts';
 import { type CarryMailbox, chosenName, releasedAccount, storeNewAccount } from './released-mailbox.ts';
+import type { ConnectionCheck } from './sign-in/connection-check.ts';
 import { assertAvailableMailbox, findAccount, replaceAccount, requireUnchanged } from './stored-account.ts';
 import { withTypedPassword } from './typed-password.ts';
 import { personalYandexLogin } from './yandex-login.ts';
 
 type Dependencies = ProfileStore & {
-  mail: Pick<MailProvider, 'testConnection'>;
+  mail: ConnectionCheck;
   clipboard: { writeText(text: string): Promise<void> };
   mailOAuth: { forget(accountId: string): void };
   carryMailbox: CarryMailbox;

@@ -3,8 +3,8 @@ import { type MessageRef, type MessageSummary, messagePlace } from '../../shared
 import { reminderMailbox } from '../accounts/mailbox-identity.ts';
 import { isPresentNumber } from '../changes/numbering.ts';
 import { remindersOf } from '../changes/reminder-places.ts';
-import type { GmailArchiveSource } from '../gmail/archive-source.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
+import type { GmailArchiveSource } from './gmail/archive-source.ts';
 import type { ArchivedRef, MailArchive, RawLetter } from './store/mail-archive.ts';
 import { matchesArchiveMailbox } from './view/archive-trust.ts';
 

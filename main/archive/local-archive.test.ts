@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { openTestArchive } from '../../tests/archive/test-archive.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
-import type { GmailArchiveSource } from '../gmail/archive-source.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
+import type { GmailArchiveSource } from './gmail/archive-source.ts';
 import { createLocalArchive } from './local-archive.ts';
 
 test('an unreadable archive is kept until the last mailbox is removed', async () => {

@@ -1,13 +1,13 @@
 import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
-import type { GmailArchiveSource } from '../gmail/archive-source.ts';
 import { mailError } from '../kit/mail-error.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { withCarriedCopies } from './carried-copies.ts';
 import { createMailArchiveSync } from './download/mail-archive-sync.ts';
 import { createFormerImapCopy } from './former-imap-copy.ts';
+import type { GmailArchiveSource } from './gmail/archive-source.ts';
 import { createGmailArchiveSync } from './gmail/gmail-archive-sync.ts';
 import { createJointSync } from './joint-sync.ts';
 import { returnedLetters } from './returned-letters.ts';

@@ -1,14 +1,33 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import type { MessagePlace } from '../../shared/mail/message.ts';
+import type { MessagePlace, MessageRef } from '../../shared/mail/message.ts';
+import type { MailReminderCreation } from '../../shared/reminders/reminder-checks.ts';
 import { reminderMailbox } from '../accounts/mailbox-identity.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import type { StoredReminder } from '../reminders/stored-reminder.ts';
 import { isOwnLogin } from './carried-changes.ts';
 import type { MessageJob, MutationResult } from './mail-mutation.ts';
 import { isUniqueNumber } from './numbering.ts';
 import { isPending, jobsOf } from './queued-jobs.ts';
 import type { ReadyJob } from './ready-job.ts';
 import { findMessages, type ServerCheck } from './server-check.ts';
+
+declare module '../profile/profile-document.ts' {
+  interface ProfileDocument {
+    localMailReminders?: StoredReminder[];
+  }
+}
+
+type LocalLocator = { kind: 'imap'; connectionId: string } & Required<
+  Pick<MessageRef, 'folder' | 'uid' | 'uidValidity'>
+>;
+/** A reminder that this computer keeps. */
+export type StoredReminder = MailReminderCreation<LocalLocator> & {
+  /** With another login or server, the same UID would be a different message. */
+  mailboxIdentity: string;
+  revision: number;
+  status: 'pending' | 'due';
+  unreadMarked?: true;
+  notified?: true;
+};
 
 /** The new place of the message that had the UID `sourceUid` in its old folder. */
 export type NewPlace = MessagePlace & { sourceUid: number };

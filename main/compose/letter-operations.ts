@@ -4,7 +4,6 @@ import type { DeliveryResult } from '../../shared/compose/draft.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { within } from '../kit/waiting/within.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import type { SharedDraftState } from '../state-snapshot.ts';
 import { noteRecipients } from './drafts/compose-preferences.ts';
 import type { LocalDrafts } from './drafts/local-drafts.ts';
 import { draftOf, hasMoved, MOVED, scheduleOf } from './drafts/profile-drafts.ts';
@@ -18,7 +17,11 @@ import type { LeavingThere, SeenLetter } from './shared-drafts/leaving-there.ts'
 import type { LetterMoves } from './shared-drafts/letter-moves.ts';
 import { createLetterSaving } from './shared-drafts/letter-saving.ts';
 import { requireShown } from './shared-drafts/next-step.ts';
-import { sharedDraftState, sharedSchedules } from './shared-drafts/shared-draft-view.ts';
+import {
+  type SharedDraftState,
+  sharedDraftState,
+  sharedSchedules,
+} from './shared-drafts/shared-draft-view.ts';
 
 /** The longest wait for the service. The page is notified when a slower list arrives. */
 const SNAPSHOT_WAIT_MS = 250;

@@ -8,13 +8,13 @@ import { createProfileInMemory, type ProfileInMemory } from '../../tests/profile
 import { testMessage } from '../../tests/test-message.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
 import { mailboxIdentity } from '../accounts/mailbox-identity.ts';
+import type { GmailArchiveSource } from '../archive/gmail/archive-source.ts';
 import { createLocalArchive } from '../archive/local-archive.ts';
 import type { ImapFolderState } from '../archive/store/archive-folder-state.ts';
 import { copyMark } from '../archive/store/copy-mark.ts';
 import type { ExecuteMutation } from '../changes/mail-mutation.ts';
 import { createMailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { jobsOf } from '../changes/queued-jobs.ts';
-import type { GmailArchiveSource } from '../gmail/archive-source.ts';
 import type { ArchiveMailboxWindow, MailProvider } from '../mail/mail-provider.ts';
 import { requireCurrentMethodRef } from '../mail/method-reference.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';

@@ -4,7 +4,7 @@ import type { MessageSummary } from '../../shared/mail/message.ts';
 import { openGmail } from '../../tests/google-services/gmail-computer.ts';
 import { fillWithHomeMail, plainLetter } from '../../tests/google-services/gmail-sample-mail.ts';
 import { altered } from '../../tests/stand-ins/plays.ts';
-import type { GmailArchiveFolder } from './archive-source.ts';
+import type { GmailArchiveFolder } from '../archive/gmail/archive-source.ts';
 
 async function listAll({ archiveSource, account }: ReturnType<typeof openGmail>, folder: GmailArchiveFolder) {
   const messages: MessageSummary[] = [];

@@ -1,6 +1,6 @@
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { errorCode } from '../../shared/user-error.ts';
-import type { GmailChangesPage } from './archive-source.ts';
+import type { GmailChangesPage } from '../archive/gmail/archive-source.ts';
 import type { AskGmail } from './gmail-client.ts';
 import { gmailError, invalidResponse } from './gmail-errors.ts';
 import { isGmailId, isHistoryId, isLaterHistory, isPageToken } from './gmail-values.ts';

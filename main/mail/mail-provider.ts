@@ -1,5 +1,5 @@
 import type { Readable } from 'node:stream';
-import type { MailAccount, PublicMailAccount } from '../../shared/accounts/account.ts';
+import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { DeliveryResult, DraftContent } from '../../shared/compose/draft.ts';
 import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { FlagChanges } from '../../shared/mail/flag-changes.ts';
@@ -13,6 +13,7 @@ import type {
   ObservedMessage,
   ThreadListing,
 } from '../../shared/mail/message.ts';
+import type { ConnectionCheck } from '../accounts/sign-in/connection-check.ts';
 
 /** A message reference without the account, which is passed separately. */
 export type AccountMessageRef = {
@@ -214,12 +215,7 @@ export type FolderRestorer = {
  * All mail operations of an account, regardless of the connection. The stored account is always the first argument.
  * `mail-service.ts`, `gmail.ts` and `gateway-mail.ts` implement it; `mailbox-route.ts` selects one of them.
  */
-export type MailProvider = {
-  testConnection(
-    account: MailAccount,
-    accessToken?: string,
-    signal?: AbortSignal,
-  ): Promise<{ ok: true; account?: PublicMailAccount }>;
+export type MailProvider = ConnectionCheck & {
   listFolders(account: MailAccount, signal?: AbortSignal): Promise<ListedFolder[]>;
   getInboxUnreadCount(account: MailAccount): Promise<number | null>;
   createMailFolder(

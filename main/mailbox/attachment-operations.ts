@@ -7,13 +7,13 @@ import {
 import { diskNames } from '../../server/src/disk-names.ts';
 import { isServedByGateway } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
+import type { CalendarImportResult } from '../../shared/calendar/calendar-event.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
 import type { AttachmentRef } from '../../shared/mail/operations.ts';
 import { matches } from '../../shared/text.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
 import type { MailArchiveView } from '../archive/view/mail-archive-view.ts';
-import type { Calendar } from '../calendar/calendar.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { saveFile } from '../kit/files/save-file.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
@@ -27,13 +27,16 @@ import { validMessageRef } from './message-reference.ts';
 
 const MAX_CALENDAR_BYTES = 512 * 1024;
 
+/** Adds the events of a calendar file to the calendar. */
+export type CalendarImport = { importBuffer(content: Uint8Array): Promise<CalendarImportResult> };
+
 type Dependencies = Pick<QueuedProfileStore, 'load' | 'serializeWrites'> & {
   /** Uses the local archive if possible. */
   mail: Pick<MailArchiveView, 'readAttachment' | 'withLocalAttachment'>;
   remoteMail: Pick<MailProvider, 'readAttachments'>;
   queue: Pick<MailMutationQueue, 'placeOnServer'>;
   dialogs: Pick<FileDialogs, 'save'>;
-  calendar: Pick<Calendar, 'importBuffer'>;
+  calendar: CalendarImport;
 };
 
 /** Shows, saves and imports the attachments of received messages. */

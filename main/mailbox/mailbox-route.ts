@@ -1,4 +1,5 @@
 import type { MailAccount, OAuthAccount } from '../../shared/accounts/account.ts';
+import type { DeliveryResult } from '../../shared/compose/draft.ts';
 import { isSameConnection } from '../accounts/mailbox-identity.ts';
 import type {
   FolderInputs,
@@ -6,14 +7,13 @@ import type {
   MessageInputs,
   MutationResult,
 } from '../changes/mail-mutation.ts';
-import type { CloudMail } from '../connected/cloud-mail.ts';
-import type { GmailApiMail } from '../gmail/gmail.ts';
 import { derivedUuid } from '../kit/derived-uuid.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import { type AskMail, mailProviderThrough, perform } from '../mail/mail-provider-through.ts';
 import type { MailService } from '../mail/mail-service.ts';
 import type { MailServiceContext } from '../mail/mail-service-context.ts';
 import { guardLiveMailOperation, staleMethodRef, stampLiveMailResult } from '../mail/method-reference.ts';
+import type { OutgoingLetter } from '../mail/smtp/outgoing-letter.ts';
 import { type OnArrival, watchArrivals } from '../mail/watch-arrivals.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 
@@ -36,8 +36,26 @@ type TokenSource = {
   refuseToken(account: MailAccount, token: string): Promise<void>;
 };
 /** Missing operations are rejected. */
-type GmailMail = Partial<MailProvider> &
-  Pick<GmailApiMail, 'noteAccessFailure' | 'sendRawMessage' | 'executeQueuedMutation'>;
+type GmailMail = Partial<MailProvider> & {
+  noteAccessFailure(account: MailAccount, failure: unknown): Promise<void>;
+  sendRawMessage(account: MailAccount, letter: OutgoingLetter): Promise<DeliveryResult>;
+  /** Converts a queued change to label changes, and passes on each `part`. */
+  executeQueuedMutation(
+    account: MailAccount,
+    job: MailMutationJob,
+    enqueue: (operation: string, args: unknown[], part: number) => Promise<MutationResult | undefined>,
+  ): Promise<MutationResult | undefined>;
+};
+type SyncService = {
+  getAccessToken(account: MailAccount, rejectedToken?: string): Promise<string>;
+  enqueueMutation(
+    account: MailAccount,
+    jobId: string,
+    operation: string,
+    args: unknown[],
+    options?: { signal?: AbortSignal },
+  ): Promise<MutationResult | undefined>;
+};
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
   /** Uses IMAP and SMTP. */
@@ -48,7 +66,7 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   mailOAuth: TokenSource;
   microsoftOAuth: TokenSource;
   /** The sync service, for mailboxes that it signs in to. */
-  cloudMail: Pick<CloudMail, 'getAccessToken' | 'enqueueMutation'>;
+  cloudMail: SyncService;
   /** The sync service's own operations for its Yandex and IMAP mailboxes. Missing ones are rejected. */
   gatewayMail: Partial<MailProvider>;
   /** Gmail mailboxes connected through the sync service. */

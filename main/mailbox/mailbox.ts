@@ -2,7 +2,6 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { MessageSummary, MutationSummary } from '../../shared/mail/message.ts';
 import type { LocalArchive } from '../archive/local-archive.ts';
-import type { Calendar } from '../calendar/calendar.ts';
 import { type BroughtMessage, broughtToInbox } from '../changes/brought-to-inbox.ts';
 import type { JobEnd } from '../changes/mail-mutation.ts';
 import { createMailMutationQueue } from '../changes/mail-mutation-queue.ts';
@@ -14,7 +13,7 @@ import type { BatchInput, BatchResult, MailProvider } from '../mail/mail-provide
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { QueuedProfileStore } from '../profile/profile-store.ts';
 import type { FileDialogs } from '../shell/desktop-shell.ts';
-import { createAttachmentOperations } from './attachment-operations.ts';
+import { type CalendarImport, createAttachmentOperations } from './attachment-operations.ts';
 import { createChangeExecution } from './change-execution.ts';
 import { createChangeSubmission } from './change-submission.ts';
 import { createFolderAppearanceOperations } from './folder-appearance-operations.ts';
@@ -35,7 +34,7 @@ type Dependencies = MailboxRoutes & {
     sync: Pick<LocalArchive['sync'], 'invalidateFolderCatalog' | 'wake'>;
   };
   offlineMail: { save(message: FormattedMessage): Promise<void> };
-  calendar: Pick<Calendar, 'importBuffer'>;
+  calendar: CalendarImport;
   dialogs: FileDialogs;
   accountsChanged: (accountId?: string) => void;
   /** Returns true until the user has chosen between two versions of the shared settings. */

@@ -1,9 +1,19 @@
-import type { MailReminderNotice } from '../reminders/reminder-poll.ts';
+import type { MessageRef } from '../../shared/mail/message.ts';
 import type { Notices, OpenAddress } from '../shell/desktop-shell.ts';
 import type { MainWindow } from '../window/main-window.ts';
 import type { ProductAnnouncement } from './announcement-poll.ts';
 import type { NewMailNotice } from './new-mail-poll.ts';
 import { notificationText } from './notification-text.ts';
+
+export type MailReminderNotice = {
+  syncOwner: string;
+  id: string;
+  subject?: string;
+  /** The message that was just marked as unread. */
+  message?: MessageRef;
+  showNative: boolean;
+  refreshMailbox: boolean;
+};
 
 type Dependencies = {
   appName: string;

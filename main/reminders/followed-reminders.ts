@@ -6,8 +6,8 @@ import { latestPath } from '../changes/folder-paths.ts';
 import { createPlaceFinder } from '../changes/message-places.ts';
 import { isProvisional } from '../changes/numbering.ts';
 import { jobsOf } from '../changes/queued-jobs.ts';
+import type { StoredReminder } from '../changes/reminder-places.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import type { StoredReminder } from './stored-reminder.ts';
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {

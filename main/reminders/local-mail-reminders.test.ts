@@ -5,8 +5,8 @@ import { mailboxBinding, mailboxIdentity } from '../accounts/mailbox-identity.ts
 import { followMovedMessages, followRenamedFolders } from '../changes/reminder-places.ts';
 import { carryMailbox } from '../connected/carried-mailbox.ts';
 import { applyConnection } from '../connected/connected-accounts.ts';
+import type { MailReminderNotice } from '../notices/desktop-notices.ts';
 import { createLocalMailReminders } from './local-mail-reminders.ts';
-import type { MailReminderNotice } from './reminder-poll.ts';
 
 const HOUR = 3_600_000;
 const account = validateAccount({ id: 'a', provider: 'mailru', email: 'anna@mail.ru', password: 'x' });

@@ -13,11 +13,12 @@ import { mailReminderError } from '../../shared/reminders/reminder-errors.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { reminderMailbox } from '../accounts/mailbox-identity.ts';
 import { isPresentNumber } from '../changes/numbering.ts';
-import { isMoving, remindersOf } from '../changes/reminder-places.ts';
+import { isMoving, remindersOf, type StoredReminder } from '../changes/reminder-places.ts';
 import { isFinal } from '../changes/retry.ts';
 import { isPauseOver } from '../kit/waiting/pause-over.ts';
+import type { MailReminderNotice } from '../notices/desktop-notices.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
-import type { MailReminderNotice, ReminderPoll } from './reminder-poll.ts';
+import type { ReminderPoll } from './reminder-poll.ts';
 import {
   entryOf,
   findValidAccount,
@@ -26,7 +27,6 @@ import {
   publicReminder,
   type ReminderPlace,
   readPlace,
-  type StoredReminder,
   sameMessage,
   validAccount,
 } from './stored-reminder.ts';

@@ -3,10 +3,10 @@ import { notificationPreferences } from '../../shared/notices/notification-prefe
 import { isRecord } from '../../shared/records.ts';
 import { LOCAL_MAIL_REMINDER_SCOPE, type RemindedMessage } from '../../shared/reminders/mail-reminder.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation-queue.ts';
+import type { MailReminderNotice } from '../notices/desktop-notices.ts';
 import { isQuietNow } from '../notices/quiet-now.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import type { createLocalMailReminders } from './local-mail-reminders.ts';
-import type { MailReminderNotice } from './reminder-poll.ts';
 import type { createDesktopMailReminders } from './service-mail-reminders.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {

@@ -7,7 +7,7 @@ import { createSyncService, type SyncService } from '../../tests/sync-service/sy
 import { connectedAccount, testAccount } from '../../tests/test-account.ts';
 import { createMailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { followMovedMessages } from '../changes/reminder-places.ts';
-import type { MailReminderNotice } from './reminder-poll.ts';
+import type { MailReminderNotice } from '../notices/desktop-notices.ts';
 import { createDesktopMailReminders, type GmailReminders } from './service-mail-reminders.ts';
 
 const HOUR = 3_600_000;

@@ -2,31 +2,16 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isFolderPath, isUid, isUidValidity, type MessageRef } from '../../shared/mail/message.ts';
 import { isRecord } from '../../shared/records.ts';
 import { LOCAL_MAIL_REMINDER_SCOPE, type MailReminder } from '../../shared/reminders/mail-reminder.ts';
-import { type MailReminderCreation, validMailReminderId } from '../../shared/reminders/reminder-checks.ts';
+import { validMailReminderId } from '../../shared/reminders/reminder-checks.ts';
 import { mailReminderError } from '../../shared/reminders/reminder-errors.ts';
 import { reminderMailbox } from '../accounts/mailbox-identity.ts';
-import { remindersOf } from '../changes/reminder-places.ts';
+import { remindersOf, type StoredReminder } from '../changes/reminder-places.ts';
 import { withMethodEpoch } from '../mail/method-reference.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 
-declare module '../profile/profile-document.ts' {
-  interface ProfileDocument {
-    localMailReminders?: StoredReminder[];
-  }
-}
-
-type ImapPlace = Required<Pick<MessageRef, 'folder' | 'uid' | 'uidValidity'>>;
-type LocalLocator = { kind: 'imap'; connectionId: string } & ImapPlace;
-export type StoredReminder = MailReminderCreation<LocalLocator> & {
-  /** With another login or server, the same UID would be a different message. */
-  mailboxIdentity: string;
-  revision: number;
-  status: 'pending' | 'due';
-  unreadMarked?: true;
-  notified?: true;
-};
-
-export type ReminderPlace = ImapPlace & Pick<MessageRef, 'accountId' | 'methodEpoch'>;
+type LocalLocator = StoredReminder['locator'];
+export type ReminderPlace = Omit<LocalLocator, 'kind' | 'connectionId'> &
+  Pick<MessageRef, 'accountId' | 'methodEpoch'>;
 
 export function entryOf(profile: ProfileDocument, id: unknown): StoredReminder {
   if (!validMailReminderId(id)) throw mailReminderError('mail_reminder_invalid');

@@ -2,18 +2,18 @@ import { randomUUID } from 'node:crypto';
 import type { MailAccount, PublicMailAccount } from '../../../shared/accounts/account.ts';
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
-import type { MailProvider } from '../../mail/mail-provider.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
 import { publicAccount, validateAccount, withoutAccountGrant } from '../mail-account.ts';
 import { type CarryMailbox, chosenName, releasedAccount, storeNewAccount } from '../released-mailbox.ts';
 import { microsoftConfiguration } from '../sign-in-servers.ts';
 import { assertAvailableMailbox, findAccount, replaceAccount, requireUnchanged } from '../stored-account.ts';
+import type { ConnectionCheck } from './connection-check.ts';
 import type { MailOAuthService } from './mail-oauth.ts';
 import type { MicrosoftOAuth } from './microsoft-oauth.ts';
 import type { OAuthGrant } from './token-endpoint.ts';
 
 type Dependencies = ProfileStore & {
-  mail: Pick<MailProvider, 'testConnection'>;
+  mail: ConnectionCheck;
   mailOAuth: MailOAuthService;
   microsoftOAuth: MicrosoftOAuth;
   carryMailbox: CarryMailbox;

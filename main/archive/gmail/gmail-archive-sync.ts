@@ -2,7 +2,6 @@ import { isDeepStrictEqual } from 'node:util';
 import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { mailboxIdentity } from '../../accounts/mailbox-identity.ts';
-import type { GmailArchiveSource } from '../../gmail/archive-source.ts';
 import {
   CONTINUE_MS,
   createDownloadScheduler,
@@ -13,6 +12,7 @@ import {
 import { type FailedMessage, isCompleteFolder } from '../store/archive-folder-state.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
 import type { MailArchiveWorker } from '../store/mail-archive-worker.ts';
+import type { GmailArchiveSource } from './archive-source.ts';
 import { checkedArchive } from './checked-archive.ts';
 import { runGmailStep } from './gmail-comparison.ts';
 import { createGmailQuota } from './gmail-quota.ts';

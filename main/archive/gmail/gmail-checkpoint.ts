@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { mailboxIdentity } from '../../accounts/mailbox-identity.ts';
-import type { GmailArchiveCatalog, GmailArchivePage, GmailChangesPage } from '../../gmail/archive-source.ts';
 import { archiveMethodChanged, copyMark } from '../store/copy-mark.ts';
+import type { GmailArchiveCatalog, GmailArchivePage, GmailChangesPage } from './archive-source.ts';
 
 type Basis = {
   version: 1;

@@ -1,7 +1,7 @@
 import { errorCode, UserError } from '../../../shared/user-error.ts';
-import type { GmailArchiveCatalog } from '../../gmail/archive-source.ts';
 import { intactRecord } from '../download/intact-record.ts';
 import { archiveMethodChanged, preservedMethodArchive } from '../store/copy-mark.ts';
+import type { GmailArchiveCatalog } from './archive-source.ts';
 import {
   catalogChanged,
   type GmailArchiveCheckpoint,

@@ -1,11 +1,11 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { MessageSummary } from '../../../shared/mail/message.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
-import type { GmailMessageInspection } from '../../gmail/archive-source.ts';
 import { intactRecord } from '../download/intact-record.ts';
 import { withKnownPreview } from '../download/known-preview.ts';
 import type { FailedMessage } from '../store/archive-folder-state.ts';
 import type { ArchivedRef, RawLetter } from '../store/mail-archive.ts';
+import type { GmailMessageInspection } from './archive-source.ts';
 import type { GmailArchiveCheckpoint } from './gmail-checkpoint.ts';
 import type { GmailStep } from './gmail-step.ts';
 

@@ -1,4 +1,4 @@
-import type { GmailArchiveSource } from '../../gmail/archive-source.ts';
+import type { GmailArchiveSource } from './archive-source.ts';
 
 /** Gmail allows 15,000 units per user and minute. The rest is left for the user's own actions. */
 const UNITS_PER_MINUTE = 10_000;

@@ -1,8 +1,8 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { MessageSummary } from '../../../shared/mail/message.ts';
-import type { GmailArchiveCatalog, GmailArchiveSource } from '../../gmail/archive-source.ts';
 import type { DownloadJob } from '../download/download-scheduler.ts';
 import type { MailArchive, RawLetter } from '../store/mail-archive.ts';
+import type { GmailArchiveCatalog, GmailArchiveSource } from './archive-source.ts';
 
 /** The pending download of one mailbox. To retry failed letters, the whole mailbox is compared again. */
 export type GmailArchiveJob = DownloadJob & {

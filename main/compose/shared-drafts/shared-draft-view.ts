@@ -1,7 +1,6 @@
 import type { PublicDraft } from '../../../shared/compose/draft.ts';
 import type { ScheduledMailView } from '../../../shared/compose/scheduled-mail.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import type { SharedDraftState } from '../../state-snapshot.ts';
 import { draftOf } from '../drafts/profile-drafts.ts';
 import { type DraftSession, NO_SCHEDULING } from './draft-session.ts';
 import { isLeftOver } from './next-step.ts';
@@ -13,6 +12,17 @@ import {
   writtenAt,
 } from './shared-draft.ts';
 import { accountOfDrafts, draftsConnection, ownedConnection } from './shared-mailboxes.ts';
+
+export type SharedDraftState = {
+  enabled: boolean;
+  /** The accounts whose drafts are stored on the sync service. */
+  ids: readonly string[];
+  schedulingEnabled: boolean;
+  managedImapScheduling: boolean;
+  drafts: PublicDraft[];
+  schedules: ScheduledMailView[];
+  error?: string;
+};
 
 /** Shown for a draft that can't be opened. It can only be deleted. */
 const UNREADABLE: SharedDraftManifest = {

@@ -1,9 +1,9 @@
 import { readFile } from 'node:fs/promises';
 import { errorCode } from '../../../shared/user-error.ts';
-import type { SecretStore } from '../../shell/desktop-shell.ts';
 import { fileSize } from '../files/file-size.ts';
 import { removeFile } from '../files/held-files.ts';
 import { replaceFile } from '../files/replace-file.ts';
+import type { SecretStore } from './secret-store.ts';
 
 /** "unavailable": there is no keyring. "unprotected": the keyring would store its secrets as plain text. */
 export type MissingProtection = 'unavailable' | 'unprotected';

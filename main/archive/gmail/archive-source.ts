@@ -1,7 +1,7 @@
 import type { Readable } from 'node:stream';
-import type { MailAccount } from '../../shared/accounts/account.ts';
-import type { MailFolder } from '../../shared/mail/folder.ts';
-import type { MessageSummary } from '../../shared/mail/message.ts';
+import type { MailAccount } from '../../../shared/accounts/account.ts';
+import type { MailFolder } from '../../../shared/mail/folder.ts';
+import type { MessageSummary } from '../../../shared/mail/message.ts';
 
 /** A folder from the catalog. Its path may change, its label id doesn't. */
 export type GmailArchiveFolder = { path: string; labelId: string };
@@ -32,7 +32,7 @@ export type GmailMessageInspection = {
 };
 
 /**
- * Gmail's interface for the archive's downloader, implemented by `archive-feed.ts`. An expired position fails with
+ * Gmail's interface for the archive's downloader, implemented by `main/gmail/archive-feed.ts`. An expired position fails with
  * `GMAIL_HISTORY_EXPIRED` or `GMAIL_ARCHIVE_PAGE_EXPIRED`, a rate limit with `GMAIL_API_RATE` and the time of the
  * next attempt in `retryAt`.
  */
