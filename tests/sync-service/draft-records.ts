@@ -52,7 +52,7 @@ export type DraftSettings = {
   pageSize: number;
   /** If true, there is no room for further drafts and files. */
   isFull: boolean;
-  /** If true, the drafts of disconnected mailboxes are hidden, and new ones are refused. */
+  /** If true, the drafts of disconnected mailboxes are hidden. New ones are always refused. */
   hidesDisconnected: boolean;
   /** Delivers a letter. */
   deliver: (letter: Letter) => Promise<Outcome>;

@@ -54,9 +54,7 @@ export function createSharedDrafts(now: () => number, mail: MailSettings) {
   }
   function hasDrafts(user: User, connectionId: string | null): boolean {
     const { provider = '', status } = mailConnections(user).get(connectionId ?? '') ?? {};
-    return (
-      settings.providers.includes(provider) && !(settings.hidesDisconnected && status === 'disconnected')
-    );
+    return settings.providers.includes(provider) && status !== 'disconnected';
   }
 
   function list({ user, query }: Call) {

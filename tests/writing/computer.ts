@@ -42,6 +42,7 @@ const LINE = {
   full: refused(413, { error: 'draft_quota_exceeded' }),
   'not valid': refused(400, { error: 'draft_invalid_request' }),
   forbidden: refused(403),
+  busy: refused(429),
   conflicting: refused(409, { error: 'draft_conflict' }),
   async slow(answer) {
     const reply = await answer();
