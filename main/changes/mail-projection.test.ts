@@ -94,6 +94,22 @@ test('a moved letter keeps its preview', () => {
   expect(shown.messages).toMatchObject([{ uid: 9, preview: 'Добрый день!' }]);
 });
 
+test('letters moved back offline are listed, and marked as newer than the stored list', () => {
+  const account = validateAccount({ id: 'a', provider: 'mailru', email: 'a@mail.ru', password: 'x' });
+  const inbox = { folder: 'INBOX', uid: 5, uidValidity: '7', methodEpoch: 2 };
+  const archived = { ...inbox, folder: 'Archive' };
+  const summary = { date: '2026-12-25T10:00:00.000Z', subject: 'счёт' };
+  const jobs = [
+    { input: {}, messages: [{ source: inbox, target: archived, real: archived, summary }], appliedAt: 1 },
+    { input: {}, messages: [{ source: archived, target: inbox, summary }] },
+  ] as unknown as MailMutationJob[];
+  const page = { messages: [], nextCursor: {}, cachedScopes: ['a'] } as unknown as CursorListing;
+  const queue = { jobsFor: () => jobs, foldersFor: () => [] };
+  const shown = projectMessages(page, {}, [account], { accounts: [account] } as never, queue);
+  expect(shown.messages).toMatchObject([{ ...inbox, subject: 'счёт' }]);
+  expect(shown.observed).toEqual([{ accountId: 'a', ...inbox, read: false, starred: false }]);
+});
+
 test("a change stays visible for two minutes, even if the server's lists are outdated", async () => {
   const account = validateAccount({ id: 'a', provider: 'mailru', email: 'a@mail.ru', password: 'x' });
   const mailbox = new SimulatedMailbox(account);

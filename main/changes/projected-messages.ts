@@ -1,6 +1,11 @@
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import { folderRoleOf } from '../../shared/mail/folder-roles.ts';
-import type { MessagePlace, MessageSummary, ObservedMessage } from '../../shared/mail/message.ts';
+import {
+  type MessagePlace,
+  type MessageSummary,
+  messagePlace,
+  type ObservedMessage,
+} from '../../shared/mail/message.ts';
 import { listedMessageId } from '../mail/listed-message-id.ts';
 import { folderPathFor } from '../mail/mail-folder-roles.ts';
 import { DELETED_FOLDER, hasFolder, newPathOf } from './folder-paths.ts';
@@ -127,6 +132,7 @@ export function playJobs(
     keepPlace(target, current);
     current.moved = job;
     current.gone = destination.folder === DELETED_FOLDER;
+    observe(current.message, current.message);
     if (!isPending(job) && !real) lost.add(current);
     else lost.delete(current);
   }
@@ -158,15 +164,19 @@ export function playJobs(
     const reference = current?.message ?? queued.source;
     const seen = observations.get(referenceKey(reference));
     if (seen?.missing) return;
-    const { read, starred } = { ...current?.message, ...seen, ...changes };
+    const flags = { ...current?.message, ...seen, ...changes };
     if (current) {
       current.message = { ...current.message, ...changes };
       current.flagged = true;
     }
-    const { folder, uid, uidValidity } = reference;
+    observe(reference, flags);
+  }
+
+  /** Tells the state of a letter whose place may be unknown to the server or the archive. */
+  function observe(ref: MessagePlace, { read, starred }: Partial<MessageSummary>): void {
+    const { uidValidity } = ref;
     if (read === undefined || starred === undefined || uidValidity === undefined) return;
-    const entry = { accountId, folder, uid, uidValidity, read, starred };
-    observations.set(referenceKey(entry), entry);
+    observations.set(referenceKey(ref), { accountId, ...messagePlace(ref), uidValidity, read, starred });
   }
 
   function trackQueued({ source, summary }: QueuedMessage): ProjectedMessage | undefined {
@@ -183,9 +193,9 @@ export function playJobs(
     });
   }
 
-  function observeMissing({ folder, uid, uidValidity = '' }: MessagePlace): void {
-    const entry = { accountId, folder, uid, uidValidity, missing: true as const };
-    observations.set(referenceKey(entry), entry);
+  function observeMissing(ref: MessagePlace): void {
+    const { uidValidity = '' } = ref;
+    observations.set(referenceKey(ref), { accountId, ...messagePlace(ref), uidValidity, missing: true });
   }
 
   for (const job of jobs) {

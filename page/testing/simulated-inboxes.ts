@@ -12,6 +12,8 @@ export class SimulatedInboxes {
   messages: MessageSummary[] = [];
   /** The local copy, which may be outdated. It answers while the server is offline. */
   archive: MessageSummary[] = [];
+  /** Letters that the user has just moved here. Every answer has them and tells their state. */
+  moved: MessageSummary[] = [];
   offline = false;
   pageSize = 4;
   latency = 10;
@@ -56,7 +58,7 @@ export class SimulatedInboxes {
     const { cursor = {}, verifyMessages = [], cacheOnly, headersOnly } = query;
     const accountIds = accountId ? [accountId] : this.accountIds;
     const fromArchive = cacheOnly || this.offline;
-    const known = fromArchive ? this.archive : this.messages;
+    const known = [...(fromArchive ? this.archive : this.messages), ...this.moved];
     const nextCursor: Record<string, ListPosition | null> = {};
     const pages = accountIds.map((accountId) => {
       const before = cursor[accountId] === null ? 0 : (cursor[accountId]?.beforeUid ?? Infinity);
@@ -79,13 +81,17 @@ export class SimulatedInboxes {
       checkedScopes: fromArchive ? [] : accountIds,
       cachedScopes: fromArchive && this.archive.length > 0 ? accountIds : [],
       offlineAccounts: this.offline ? accountIds : [],
-      observed: (fromArchive ? [] : verifyMessages).map(({ accountId, folder, uid, uidValidity = '' }) => {
-        const place = { accountId, folder, uid, uidValidity };
-        const message = this.messages.find((listed) => listed.uid === uid && listed.accountId === accountId);
-        return message
-          ? { ...place, read: message.read, starred: message.starred }
-          : { ...place, missing: true };
-      }),
+      observed: [...(fromArchive ? [] : verifyMessages), ...this.moved].map(
+        ({ accountId, folder, uid, uidValidity = '' }) => {
+          const place = { accountId, folder, uid, uidValidity };
+          const message = [...this.messages, ...this.moved].find(
+            (listed) => listed.uid === uid && listed.accountId === accountId,
+          );
+          return message
+            ? { ...place, read: message.read, starred: message.starred }
+            : { ...place, missing: true };
+        },
+      ),
     };
   }
 }

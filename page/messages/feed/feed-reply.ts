@@ -7,7 +7,10 @@ import { mergeMessageSummaries } from '../../model/message-lists.ts';
 import type { Listing, LoadKind } from './feed-listing.ts';
 import type { LoadFacts } from './feed-merge.ts';
 
-/** Drops stored data for scopes that the server has already answered. */
+/**
+ * Drops stored data for scopes that the server has already answered. Letters that the user has just moved there stay:
+ * no server has them at that place yet, and the reply tells their state separately.
+ */
 export function withoutStaleArchive(
   reply: CursorListing,
   liveScopes: ReadonlySet<string>,
@@ -15,11 +18,14 @@ export function withoutStaleArchive(
 ): CursorListing {
   const stale = new Set(reply.cachedScopes.filter((scope) => liveScopes.has(scope)));
   if (stale.size === 0) return reply;
-  const { nextCursor } = reply;
+  const { nextCursor, observed = [] } = reply;
   const positions = nextCursor && Object.entries(nextCursor).filter(([scope]) => !stale.has(scope));
+  const told = new Set(observed.map(messageKey));
   return {
     ...reply,
-    messages: reply.messages.filter((message) => !stale.has(feedScopeKey(message, allFolders))),
+    messages: reply.messages.filter(
+      (message) => !stale.has(feedScopeKey(message, allFolders)) || told.has(messageKey(message)),
+    ),
     nextCursor: positions && Object.fromEntries(positions),
   };
 }

@@ -217,6 +217,19 @@ test("a local change isn't undone by an earlier answer, and a new refresh follow
   expect(mailbox.requests.length).toBe(requests + 1);
 });
 
+test('offline, letters that were moved back appear at once, but no others from the stored list', async () => {
+  const mailbox = new SimulatedInboxes('a');
+  mailbox.messages = [listedMessage(1)];
+  const feed = openInbox(mailbox);
+  await mailbox.time.pass(100);
+  mailbox.offline = true;
+  mailbox.archive = [listedMessage(1), listedMessage(2)];
+  mailbox.moved = [listedMessage(3)];
+  feed.refreshAccount('a');
+  await mailbox.time.pass(100);
+  expect(uids(mailbox)).toEqual([3, 1]);
+});
+
 test("a refused change in another mailbox doesn't prevent the list from loading", async () => {
   const mailbox = new SimulatedInboxes('a');
   mailbox.messages = [listedMessage(1)];
