@@ -30,7 +30,6 @@ import { type DraftAttachmentStore, removeUnusedAttachments } from './compose/dr
 import { publicDrafts } from './compose/drafts/stored-draft.ts';
 import { publicSchedule } from './compose/schedule/scheduled-mail.ts';
 import { createDraftStorage } from './compose/shared-drafts/draft-storage.ts';
-import { readFormerPlaces } from './compose/shared-drafts/former-places.ts';
 import { createKeepLetters } from './compose/shared-drafts/keep-letters.ts';
 import { carryMailbox } from './connected/carried-mailbox.ts';
 import { createCloudMail } from './connected/cloud-mail.ts';
@@ -117,7 +116,7 @@ export function createController(options: ControllerOptions): Controller {
   const store = createProfileStore({
     vault,
     async restore(stored) {
-      const profile = readFormerPlaces(restoreSyncProfile(stored, syncOrigin));
+      const profile = restoreSyncProfile(stored, syncOrigin);
       // Without a profile file nothing is pruned: the file may be restored later, and its drafts need their attachments.
       if (await vault.exists()) await draftAttachments.prune(profile);
       return profile;

@@ -20,7 +20,6 @@ import {
 import { archivedInboxUnread } from './archived-folders.ts';
 import { countAcrossFolders, countedMessages } from './conversation-sizes.ts';
 import { type FindInTexts, searchFolder } from './local-search.ts';
-import { createMissingPreviews } from './missing-previews.ts';
 import type { TextSearch } from './text-search.ts';
 
 const FOLDER_PAGE = 20;
@@ -35,7 +34,6 @@ type Completeness = {
 /** Lists messages from the local archive. Returns null if the archive isn't complete enough for the request. */
 export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, onChange: () => void) {
   const { archive } = local;
-  const withPreviews = createMissingPreviews(archive);
 
   async function page(
     account: MailAccount,
@@ -54,8 +52,7 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
       search,
       findInTexts,
     );
-    const listed = await withPreviews(stored.messages);
-    const messages = listed.map((summary) => asListed(summary, catalog, state));
+    const messages = stored.messages.map((summary) => asListed(summary, catalog, state));
     const last = messages.at(-1);
     const hasMore = stored.hasMore || backfillTo > 0;
     const isDated = stored.dateOrdered && last && !Number.isNaN(Date.parse(last.date));
