@@ -1,6 +1,6 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import { untilAborted } from '../../shared/until-aborted.ts';
 import { errorCode } from '../../shared/user-error.ts';
-import { orCancelled } from '../kit/waiting/or-cancelled.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import type { FolderCatalogs } from './folder-catalogs.ts';
 import { applyFolderChanges } from './folder-changes.ts';
@@ -93,7 +93,7 @@ export function createJobProcessor(
     const outcome = await attempt(account, job);
     if (!('error' in outcome)) return outcome;
     const isServed = () =>
-      orCancelled(requireAnswer(account), signal).then(
+      untilAborted(requireAnswer(account), signal).then(
         () => true,
         () => false,
       );

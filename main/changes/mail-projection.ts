@@ -1,6 +1,6 @@
 import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import { type MailFolder, samePath } from '../../shared/mail/folder.ts';
-import { isApart } from '../../shared/mail/folder-roles.ts';
+import { isOutsideConversations } from '../../shared/mail/folder-roles.ts';
 import {
   type CursorListing,
   folderScope,
@@ -75,12 +75,14 @@ function projectAccount(
   // Gmail removes a deleted letter from all other folders.
   const thrownAway = new Set(
     played.messages.flatMap(({ message, moved, gone }) =>
-      isManagedGmail(account) && moved && !gone && isApart(message.folderRole) ? message.uid : [],
+      isManagedGmail(account) && moved && !gone && isOutsideConversations(message.folderRole)
+        ? message.uid
+        : [],
     ),
   );
   const messages = played.messages.filter((projected) => {
     const { message, listedIn, moved, flagged, gone } = projected;
-    if (thrownAway.has(message.uid) && !isApart(message.folderRole)) return false;
+    if (thrownAway.has(message.uid) && !isOutsideConversations(message.folderRole)) return false;
     // The server knows which folder a role like "Trash" means, even if the program doesn't yet.
     const stays = listedIn !== undefined && !moved;
     if (gone || !(stays || covers(message.folder))) return false;

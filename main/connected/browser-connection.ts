@@ -2,9 +2,9 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { MailAccount, PublicMailAccount } from '../../shared/accounts/account.ts';
 import { isRecord, type JsonRecord, withoutAbsent } from '../../shared/records.ts';
 import { isIdentifier } from '../../shared/text.ts';
+import { untilAborted } from '../../shared/until-aborted.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { publicAccount, validateAccount } from '../accounts/mail-account.ts';
-import { orCancelled } from '../kit/waiting/or-cancelled.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import type { OpenAddress } from '../shell/desktop-shell.ts';
 import { serviceNow } from '../sync/service/service-clock.ts';
@@ -58,7 +58,7 @@ export function createBrowserConnection(dependencies: Dependencies) {
 
   async function begin(input: BrowserConnectionInput, mailbox: Attempt['mailbox'], signal: AbortSignal) {
     const session = await requireSession();
-    const server = await orCancelled(discovery.refresh(), signal);
+    const server = await untilAborted(discovery.refresh(), signal);
     const { provider, previous, email } = input;
     const isOffered =
       server?.capabilities.providers.includes(provider) &&
@@ -174,7 +174,7 @@ export function createBrowserConnection(dependencies: Dependencies) {
     try {
       signal.throwIfAborted();
       const address = trustedAuthorizeUrl(authorizeUrl, input.provider, mailbox, client.origin);
-      await orCancelled(openExternal(address), signal);
+      await untilAborted(openExternal(address), signal);
       const state = await approved(attempt, expiresAt);
       const replaced = await replacedAccount(attempt, state);
       await proveAccess(attempt, testAccount(attempt, state, replaced));

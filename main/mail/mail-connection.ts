@@ -4,11 +4,11 @@ import type {
   OAuthAccount,
   PasswordAccount,
 } from '../../shared/accounts/account.ts';
+import { untilAborted } from '../../shared/until-aborted.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
 import { signInKey } from '../accounts/mailbox-identity.ts';
 import { refusalOf } from '../kit/mail-refusal.ts';
-import { orCancelled } from '../kit/waiting/or-cancelled.ts';
 import type { ImapClient } from './imap/imap-client.ts';
 import { closedBy } from './imap/kept-connections.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
@@ -165,7 +165,7 @@ export async function withListClient<Result>(
   const work = withClient(context, account, listing, { signal: deadline.signal, onlyReads: true }).finally(
     () => clearTimeout(timer),
   );
-  return orCancelled(work, signal);
+  return untilAborted(work, signal);
 }
 
 /** The same connection, but it refuses commands once the signal is aborted. */

@@ -1,4 +1,4 @@
-import { isApart } from '../../shared/mail/folder-roles.ts';
+import { isOutsideConversations } from '../../shared/mail/folder-roles.ts';
 import type { ImapFolder } from './imap/imap-client.ts';
 import { isSelectableFolder } from './imap/imap-values.ts';
 
@@ -11,7 +11,9 @@ type ThreadFolder = Pick<ImapFolder, 'path'> & { specialUse?: string | null } & 
 /** The folders to search for a conversation: first the message's own folder, then the usual ones. */
 export function threadFolders(folders: readonly ThreadFolder[], sourceFolder: string): string[] {
   const isSearched = ({ path, specialUse, flags }: ThreadFolder) =>
-    path !== '' && isSelectableFolder({ flags }) && ![specialUse, ...(flags ?? [])].some(isApart);
+    path !== '' &&
+    isSelectableFolder({ flags }) &&
+    ![specialUse, ...(flags ?? [])].some(isOutsideConversations);
   const priority = ({ specialUse }: ThreadFolder) => {
     const place = PRIORITIES.indexOf(specialUse ?? '');
     return place < 0 ? PRIORITIES.length : place;

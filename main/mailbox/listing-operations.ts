@@ -3,11 +3,11 @@ import { accountsInGroup } from '../../shared/accounts/account-group.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { CursorListing, MailListQuery } from '../../shared/mail/listing.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
+import { untilAborted } from '../../shared/until-aborted.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { projectMessages } from '../changes/mail-projection.ts';
-import { orCancelled } from '../kit/waiting/or-cancelled.ts';
 import type { MessagePage } from '../mail/mail-provider.ts';
 import { isCurrentMethodRef } from '../mail/method-reference.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
@@ -97,7 +97,7 @@ export function createListingOperations({ load, mail, queue }: Dependencies) {
       const isCounted = !input.cursor && input.cacheOnly !== true && input.preferLive !== true;
       if (isCounted) return (await listByOffset(input)) as CursorListing;
       const signal = endEarlier(input);
-      return signal ? orCancelled(list(input, signal), signal) : list(input);
+      return untilAborted(list(input, signal), signal);
     },
   } satisfies Partial<OperationTable>;
 }

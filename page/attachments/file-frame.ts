@@ -1,5 +1,5 @@
+import { untilAborted } from '../../shared/until-aborted.ts';
 import { createProcessFrame, newFrameProcess } from '../kit/process/frame-process.ts';
-import { untilAborted } from '../kit/state/until-aborted.ts';
 
 /** The documents that show files in a frame. */
 type FileDocument = 'pdf.html' | 'picture.html';

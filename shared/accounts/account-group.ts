@@ -50,11 +50,11 @@ export function groupDescendants(groups: readonly AccountGroup[], rootId: string
 
 /** Returns the valid groups of a stored profile, each in a valid place, so that the profile always opens. */
 export function publicAccountGroups(profile: GroupedProfile<{ id: string }>): AccountGroup[] {
-  return inSoundPlaces(storedAccountGroups(profile));
+  return withValidParents(storedAccountGroups(profile));
 }
 
 /** Moves a group to the top level if its parent is missing, or if two computers have put it inside itself. */
-export function inSoundPlaces(
+export function withValidParents(
   groups: readonly AccountGroup[],
   isElsewhere: (id: string) => boolean = () => false,
 ): AccountGroup[] {

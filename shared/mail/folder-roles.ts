@@ -59,6 +59,6 @@ export function folderRoleOf(folders: readonly MailFolder[], path: string): stri
 }
 
 /** Returns whether the folder's messages are left out of conversations in other folders. */
-export function isApart(role: string | null | undefined): boolean {
+export function isOutsideConversations(role: string | null | undefined): boolean {
   return role === '\\Drafts' || role === '\\Junk' || role === '\\Trash';
 }

@@ -4,11 +4,11 @@ import { createDraftStorage } from '../../main/compose/shared-drafts/draft-stora
 import { createKeepLetters } from '../../main/compose/shared-drafts/keep-letters.ts';
 import { createConnectedOperations } from '../../main/connected/connected-operations.ts';
 import { createGatewayMail } from '../../main/connected/gateway-mail.ts';
-import { orCancelled } from '../../main/kit/waiting/or-cancelled.ts';
 import { createMailService } from '../../main/mail/mail-service.ts';
 import { createMailboxRoutes } from '../../main/mailbox/mailbox-route.ts';
 import { membersOf, type ProfileDocument } from '../../main/profile/profile-document.ts';
 import { createWriting } from '../../main/writing.ts';
+import { untilAborted } from '../../shared/until-aborted.ts';
 import { createProfileInMemory } from '../profile-in-memory.ts';
 import { lost, type Play, refused, unreachable } from '../stand-ins/plays.ts';
 import { startSyncServices } from '../sync-computer.ts';
@@ -118,7 +118,7 @@ export function createComputer(name: string, { service, servers, time, vaultKey 
     const fetchImpl: typeof fetch = (address, options) => {
       const play: Play = LINE[line.next.shift() ?? line.later];
       const answer = outside(async () => play(() => time.during(() => service.fetch(address, options)), ''));
-      return options?.signal ? orCancelled(answer, options.signal) : answer;
+      return untilAborted(answer, options?.signal ?? undefined);
     };
     const dialogs = { open: async () => chosen, save: async () => undefined };
     const storage = createDraftStorage({

@@ -3,12 +3,12 @@ import { normalizeComposeDocument } from '../../../shared/compose/compose-docume
 import { composeDocumentHtml } from '../../../shared/compose/compose-html.ts';
 import type { DraftContent } from '../../../shared/compose/draft.ts';
 import type { ScheduledMailItem, ScheduledMailView } from '../../../shared/compose/scheduled-mail.ts';
+import { untilAborted } from '../../../shared/until-aborted.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { derivedUuid } from '../../kit/derived-uuid.ts';
 import { mailError } from '../../kit/mail-error.ts';
 import { refusalOf } from '../../kit/mail-refusal.ts';
 import { isUnreached, UnreachedServer } from '../../kit/unreached-server.ts';
-import { orCancelled } from '../../kit/waiting/or-cancelled.ts';
 import { isPauseOver } from '../../kit/waiting/pause-over.ts';
 import { within } from '../../kit/waiting/within.ts';
 import { recipients } from '../../mail/smtp/recipients.ts';
@@ -153,7 +153,7 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
     async stop(): Promise<void> {
       const giveUp = () => stopping.abort(new UnreachedServer('Сервер не успел ответить.'));
       const timer = setTimeout(giveUp, STOP_MS);
-      await orCancelled(Promise.resolve(running), stopping.signal).catch(() => {});
+      await untilAborted(Promise.resolve(running), stopping.signal).catch(() => {});
       clearTimeout(timer);
     },
 

@@ -1,10 +1,10 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { DeliveryResult, SendMessageInput } from '../../../shared/compose/draft.ts';
 import { normalizeSenderDisplayName } from '../../../shared/compose/sender-display-name.ts';
+import { untilAborted } from '../../../shared/until-aborted.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { findAccount } from '../../accounts/stored-account.ts';
 import { derivedUuid } from '../../kit/derived-uuid.ts';
-import { orCancelled } from '../../kit/waiting/or-cancelled.ts';
 import type { Delivery, MailProvider, OutgoingMessage } from '../../mail/mail-provider.ts';
 import { UnconfirmedDelivery } from '../../mail/smtp/smtp-send-error.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
@@ -76,7 +76,7 @@ export function createLeaving(dependencies: Dependencies) {
     scheduled: ScheduledSend | undefined,
   ): Promise<Delivery> {
     const sending = sendThere(draft, scheduled);
-    const sentThere = await (scheduled?.signal ? orCancelled(sending, scheduled.signal) : sending);
+    const sentThere = await untilAborted(sending, scheduled?.signal);
     if (sentThere) return sentThere;
 
     const profile = await load();

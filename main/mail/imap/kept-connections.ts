@@ -1,7 +1,7 @@
 import { setImmediate as otherWork } from 'node:timers/promises';
+import { untilAborted } from '../../../shared/until-aborted.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import { refusalOf } from '../../kit/mail-refusal.ts';
-import { orCancelled } from '../../kit/waiting/or-cancelled.ts';
 import { type Credentials, RefusedSignIns } from '../refused-sign-ins.ts';
 import { IdleLimit } from './idle-limit.ts';
 import type { ImapClient } from './imap-client.ts';
@@ -97,7 +97,7 @@ class MailboxConnections {
       }
       try {
         if (this.#signingIn) {
-          await orCancelled(this.#signingIn, signIn.signal);
+          await untilAborted(this.#signingIn, signIn.signal);
           continue;
         }
         return this.#lend(await this.#open(signIn), signIn.identity, false);

@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto';
-import { type AccountGroup, inSoundPlaces } from '../../../shared/accounts/account-group.ts';
+import { type AccountGroup, withValidParents } from '../../../shared/accounts/account-group.ts';
 import { type SavedSearch, withOwnNames } from '../../../shared/search/saved-search.ts';
 import type { Change, Differences, Terms } from './compare.ts';
 import { isUnder, nameOf, stepsOf, UNREAD, type Values } from './form.ts';
@@ -63,7 +63,7 @@ function soundPlaces(merged: Map<string, unknown>, changes: readonly Change[]): 
     ...withOwnNames(searches)
       .filter(isRenamed)
       .map((search): Change => [nameOf(['savedSearches', search.id]), search]),
-    ...inSoundPlaces(inOrder, () => true)
+    ...withValidParents(inOrder, () => true)
       .filter(({ parentId }) => parentId === null)
       .map(({ id }): Change => [nameOf(['accountGroups', id, 'parentId']), undefined]),
   ];

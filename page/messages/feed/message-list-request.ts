@@ -1,5 +1,5 @@
 import type { CursorListing, MailListQuery } from '../../../shared/mail/listing.ts';
-import { untilAborted } from '../../kit/state/until-aborted.ts';
+import { untilAborted } from '../../../shared/until-aborted.ts';
 import type { MailService } from '../../workspace/mail-service.ts';
 
 const LIST_TIMEOUT_MS = 35_000;

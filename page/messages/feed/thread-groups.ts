@@ -1,10 +1,10 @@
-import { isApart, roleNamed, standardName } from '../../../shared/mail/folder-roles.ts';
+import { isOutsideConversations, roleNamed, standardName } from '../../../shared/mail/folder-roles.ts';
 import type { MessageSummary } from '../../../shared/mail/message.ts';
 import { summaryThreadLinks } from '../../../shared/mail/thread-links.ts';
 
 /** Letters in spam, trash and drafts don't count towards conversations in other folders. */
 function threadFolderClass({ accountId, folder, folderRole }: MessageSummary): string {
-  const own = isApart(folderRole || roleNamed(standardName(folder) ?? ''));
+  const own = isOutsideConversations(folderRole || roleNamed(standardName(folder) ?? ''));
   return JSON.stringify([accountId, own ? folder : null]);
 }
 
