@@ -2,7 +2,7 @@ import { hash, randomUUID } from 'node:crypto';
 import { MAX_EVENT_COUNT } from './calendar-events.ts';
 import { fieldsOf, isHeldBy, updated } from './event-parts.ts';
 import { isLater, isNewerVersion } from './event-versions.ts';
-import type { ImportedEvent, ParsedCalendar, Told } from './ics/parse-calendar.ts';
+import type { EventSource, ImportedEvent, ParsedCalendar, Told } from './ics/parse-calendar.ts';
 import { isReadableEvent, type StoredEvent } from './stored-event.ts';
 
 type Target = {
@@ -27,11 +27,13 @@ export function addImported({ events, maxBytes, beside = [] }: Target, parsed: P
 
   const known = new Map([...beside, ...events].map((event) => [event?.sourceKey, event]));
   const deleted = Map.groupBy(
-    here.flatMap(({ source }) => source?.deleted?.map((key) => ({ key, uid: source.uid })) ?? []),
+    here.flatMap(({ source }) => source?.deleted?.map((key) => ({ key, uid: source.uid, source })) ?? []),
     ({ uid }) => uid,
   );
+  // Whoever opens the same version again wants the deleted dates back.
   const isDeleted = ({ source, sourceKey }: ImportedEvent) =>
-    deleted.get(source.uid)?.some(({ key }) => key === sourceKey);
+    !known.has(sourceKey) &&
+    deleted.get(source.uid)?.some((date) => date.key === sourceKey && isLater(source, date.source));
   const changes = parsed.changes.filter(({ sourceKey }) => known.has(sourceKey));
   const incoming = [...parsed.events.filter(({ source }) => uids.has(source.uid)), ...changes].filter(
     (event) => !isDeleted(event),
@@ -93,30 +95,32 @@ function compareSeries({ events, told }: ParsedCalendar, here: readonly StoredEv
 }
 
 /**
- * Some senders use one UID for several events, such as both flights of a booking. Those on another day and with another
- * title are therefore known by their title, too.
+ * Some senders use one UID for several events, such as both flights of a booking. Those are known by their title, too. They
+ * are in one file, or on another day with another title and not numbered as a change.
  */
 function nameByTitle({ told }: ParsedCalendar, here: readonly StoredEvent[]): void {
-  type Named = { uid: string; title: string | undefined; day: string };
-  const titleOf = (fields: string) => fields.split(' ')[0];
-  const known: Named[] = here.flatMap(({ source, start }) =>
-    source ? { uid: source.uid, title: titleOf(source.fields), day: start.slice(0, 10) } : [],
-  );
-  for (const entry of told) {
-    const { uid, single } = entry;
-    if (!uid || !single) continue;
-    const title = titleOf(fieldsOf(single));
+  const titleIn = (fields = '') => fields.split(' ')[0];
+  const numberOf = ({ version }: EventSource) => version.split(' ')[1] ?? '';
+  const singles = told.flatMap((entry) => (entry.uid && entry.single ? { ...entry, entry } : []));
+  const inFile = Map.groupBy(singles, ({ uid }) => uid);
+  const known = Map.groupBy(here, ({ source }) => source?.uid);
+  for (const { uid, single, entry } of singles) {
+    if (!single) continue;
+    const title = titleIn(fieldsOf(single));
     const day = single.start.slice(0, 10);
-    const namesakes = known.filter((other) => other.uid === uid);
-    const isOther = namesakes.length > 0 && namesakes.every((one) => one.title !== title && one.day !== day);
+    const namesakes = known.get(uid) ?? [];
+    const isAnother = ({ source, start }: StoredEvent) =>
+      start.slice(0, 10) !== day && source !== undefined && numberOf(entry) <= numberOf(source);
+    const hasTwoTitles = inFile.get(uid)?.some((other) => other.single?.title !== single.title);
+    const isOther =
+      !namesakes.some(({ source }) => titleIn(source?.fields) === title) &&
+      (hasTwoTitles || (namesakes.length > 0 && namesakes.every(isAnother)));
     const identity = JSON.stringify([uid, single.title]);
     const ownUid = hash('sha256', identity, 'base64url');
-    if (isOther || known.some((other) => other.uid === ownUid)) {
-      single.sourceKey = hash('sha256', identity);
-      single.source = { ...single.source, uid: ownUid };
-      entry.uid = ownUid;
-    }
-    known.push({ uid: entry.uid, title, day });
+    if (!isOther && !known.has(ownUid)) continue;
+    single.sourceKey = hash('sha256', identity);
+    single.source = { ...single.source, uid: ownUid };
+    entry.uid = ownUid;
   }
 }
 

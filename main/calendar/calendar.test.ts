@@ -199,11 +199,16 @@ test("a later invitation updates the meeting and keeps the user's own changes", 
   if (!last) throw new Error('An event is missing.');
   await calendar.api.saveCalendarEvent({ ...last, description: 'Взять отчёт' });
   const lines = ['DTSTART:20261226T140000Z', 'RRULE:FREQ=DAILY;COUNT=4', 'EXDATE:20261228T140000Z'];
-  await calendar.importBuffer(invitation(26, 'UID:series', ...lines, 'SUMMARY:Отчёт'));
-  const notes = (await calendar.api.listCalendarEvents({ month: '2026-12' })).map(
-    ({ start, description }) => start.slice(8, 10) + description,
-  );
-  expect(notes).toEqual(['27', '28Взять отчёт', '29', '30']);
+  const latest = invitation(26, 'UID:series', ...lines, 'SUMMARY:Отчёт');
+  await calendar.importBuffer(latest);
+  const notes = async () =>
+    (await calendar.api.listCalendarEvents({ month: '2026-12' })).map(
+      ({ start, description }) => start.slice(8, 10) + description,
+    );
+  expect(await notes()).toEqual(['27', '28Взять отчёт', '29', '30']);
+  // Whoever opens the same invitation again wants the deleted date back.
+  expect(await calendar.importBuffer(latest)).toMatchObject({ added: 1, duplicates: 2 });
+  expect(await notes()).toEqual(['26', '27', '28Взять отчёт', '29', '30']);
 });
 
 const invitation = (sent: number, ...lines: string[]) =>
@@ -233,6 +238,17 @@ test('events of different senders, or both flights of a booking, may have the sa
   await calendar.importBuffer(flight(19, 'Концерт', '27T19'));
   await calendar.importBuffer(flight(21, 'Обратно', '30T08'));
   expect(await days()).toEqual(['Туда 26T10', 'Концерт 27T19', 'Обратно 30T08']);
+
+  // A flight with a change of planes, and an organiser who moves and renames his meeting.
+  const plane = (title: string, time: string) => flight(20, title, time).toString().replace('booking', 'b2');
+  await calendar.importBuffer(
+    both(Buffer.from(plane('В Стамбул', '21T10')), Buffer.from(plane('В Анталью', '21T14'))),
+  );
+  const meeting = (sequence: number, title: string, time: string) =>
+    invitation(22, 'UID:m', `SEQUENCE:${sequence}`, `DTSTART:202612${time}0000Z`, `SUMMARY:${title}`);
+  await calendar.importBuffer(meeting(0, 'Отчёт', '22T10'));
+  await calendar.importBuffer(meeting(1, 'Отчёт (перенос)', '23T10'));
+  expect((await days()).slice(0, 3)).toEqual(['В Стамбул 21T10', 'В Анталью 21T14', 'Отчёт (перенос) 23T10']);
 });
 
 test('a later invitation also updates a meeting in the other calendar, local or shared', async () => {
