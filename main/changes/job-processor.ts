@@ -49,8 +49,6 @@ export function createJobProcessor(
 ) {
   const { load, mutate, execute, describeError, changed, folderSettled, server, requireAnswer } =
     dependencies;
-  /** Folder changes queued since the program started that haven't reached the server yet. */
-  const neverSent = new Set<string>();
   /** Mailboxes that have sent a change since the start. Their first one may have been sent before that. */
   const begun = new Set<string>();
   /** Pending changes already sent to the server. Its listings may include them. */
@@ -68,7 +66,6 @@ export function createJobProcessor(
     await mutate((profile) => record(profile, account, job.id, outcome));
     unrecorded.delete(job.id);
     if ('error' in outcome && outcome.verdict !== 'refused') return;
-    neverSent.delete(job.id);
     asked.delete(job.id);
     const tellEnd = listeners.get(job.id);
     listeners.delete(job.id);
@@ -124,19 +121,15 @@ export function createJobProcessor(
   }
 
   /**
-   * If the answer to a folder change was lost in a crash or a broken connection, the server rejects the repeated
-   * change. The change still succeeded if the server has the planned folders.
+   * The server refuses a folder change that was already made: by an earlier attempt whose answer was lost, or on another
+   * device. Either way the change has succeeded if the server has the planned folders.
    */
   async function afterFolderFailure(
     account: MailAccount,
     job: FolderJob,
     error: unknown,
   ): Promise<Success | Failure> {
-    const code = errorCode(error);
-    // An error without a code comes from the change command itself, so it may have reached the server.
-    if (code === undefined) neverSent.delete(job.id);
-    const mayBeDone = !neverSent.has(job.id) && (code === 'FOLDER_MISSING' || code === 'FOLDER_CONFLICT');
-    if (!mayBeDone) return { error };
+    if (!['FOLDER_MISSING', 'FOLDER_CONFLICT'].includes(errorCode(error) ?? '')) return { error };
     try {
       return (await isFolderChangeDone(server, account, job.folderChange)) ? { result: {} } : { error };
     } catch (checkError) {
@@ -189,9 +182,7 @@ export function createJobProcessor(
     if (stored.folderChange) {
       const mailboxJobs = jobsOf(profile, account);
       revertFolderChange(mailboxJobs, stored);
-      // If the folder already exists because it was created elsewhere, later moves into it still work.
-      const exists = errorCode(error) === 'FOLDER_CONFLICT';
-      const ended = exists ? new Set() : endedWithFolder(mailboxJobs, stored);
+      const ended = endedWithFolder(mailboxJobs, stored);
       profile.mailMutations = jobs.filter((job) => job !== stored && !ended.has(job));
     } else {
       profile.mailMutations = afterRefused(jobs, stored, ready as ReadyJob<MessageJob> | undefined, now);
@@ -206,7 +197,6 @@ export function createJobProcessor(
   return {
     process,
     onEnd: (id: string, listener: (end: JobEnd) => void) => void listeners.set(id, listener),
-    willRun: (id: string) => neverSent.add(id),
     mayBeDone: ({ id, attempts = 0 }: MailMutationJob) => attempts > 0 || asked.has(id),
   };
 }

@@ -1,13 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import type { CursorListing } from '../../shared/mail/listing.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { testMessage } from '../../tests/test-message.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
 import type { ExecuteMutation } from './mail-mutation.ts';
 import { createMailMutationQueue } from './mail-mutation-queue.ts';
-import { projectMessages } from './mail-projection.ts';
 
 const accounts = ['a', 'b', 'c', 'd', 'e'].map((id) =>
   validateAccount({ id, provider: 'mailru', email: `${id}@mail.ru`, password: 'x' }),
@@ -183,29 +181,5 @@ test('a pause of two months requested by the server is respected without busy wa
   vi.setSystemTime(Date.now() + DAY);
   await vi.advanceTimersByTimeAsync(120_000);
   expect(runs).toHaveLength(2);
-  await queue.stop();
-});
-
-test('a letter marked as unread by its reminder is shown as unread, even if it was just read', async () => {
-  const { queue, store } = open(async () => ({ ok: true }));
-  const [account] = accounts;
-  if (!account) throw new Error('There is no account.');
-  const place = { folder: 'INBOX', uidValidity: '7', uid: 1 };
-  const listed = async (read: boolean) => {
-    const page = { messages: [testMessage(1, { ...place, accountId: account.id, read })], hasMore: false };
-    const listing = projectMessages(
-      page as CursorListing,
-      { folder: 'INBOX' },
-      [account],
-      await store.load(),
-      queue,
-    );
-    return listing.messages[0]?.read;
-  };
-  await queue.queueMessages(account, 'updateFlags', { ...place, read: true }, { changes: { read: true } });
-  await vi.advanceTimersByTimeAsync(1_000);
-  expect(await listed(false)).toBe(true);
-  await queue.noteFlags(account, place, { read: false });
-  expect(await listed(false)).toBe(false);
   await queue.stop();
 });

@@ -1,9 +1,7 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MailMutationStatus } from '../../shared/bridge/state-snapshot.ts';
-import type { FlagChanges } from '../../shared/mail/flag-changes.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import { type MessagePlace, messagePlace } from '../../shared/mail/message.ts';
-import { changeIf } from '../profile/change-if.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { addJob, enqueueMessages } from './enqueue.ts';
 import { createFolderCatalogs } from './folder-catalogs.ts';
@@ -22,7 +20,7 @@ import type {
   MessageOperation,
   QueuedMessage,
 } from './mail-mutation.ts';
-import { createPlaceFinder, placeKey, unknownPlace } from './message-places.ts';
+import { createPlaceFinder, unknownPlace } from './message-places.ts';
 import { isProvisional } from './numbering.ts';
 import { isPending, jobsOf, pendingJobs, shownJobs } from './queued-jobs.ts';
 
@@ -117,21 +115,6 @@ export function createMailMutationQueue(dependencies: JobDependencies) {
       return messages;
     },
 
-    /** Records flags that reached the server without the queue, so that queued changes don't hide them. */
-    async noteFlags(account: MailAccount, place: MessagePlace, changes: FlagChanges): Promise<void> {
-      const key = placeKey(place);
-      const isAbout = ({ source }: QueuedMessage) => placeKey(source) === key;
-      await changeIf(mutate, (profile) => {
-        if (!jobsFor(profile, account).some((job) => job.changes && job.messages.some(isAbout))) return false;
-        const input = { ...messagePlace(place), ...changes };
-        const { job } = enqueueMessages(profile, account, latestIn(profile, account), 'updateFlags', input, {
-          changes,
-        });
-        job.appliedAt = Date.now();
-        return true;
-      });
-    },
-
     /** `validate` may throw to refuse the planned change. It runs in the same write that queues the change. */
     async queueFolder<Operation extends FolderOperation>(
       account: MailAccount,
@@ -144,7 +127,7 @@ export function createMailMutationQueue(dependencies: JobDependencies) {
         validate?.(profile, plan);
         if (plan.previousPath === undefined || plan.renamedPaths.length > 0) {
           keepFolders(profile, account);
-          processor.willRun(addJob(profile, account, { operation, input, folderChange: plan }).id);
+          addJob(profile, account, { operation, input, folderChange: plan });
         }
         return plan;
       });

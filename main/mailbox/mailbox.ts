@@ -148,13 +148,6 @@ export function createMailbox(dependencies: Dependencies) {
     queue,
     notificationMail,
     readAttachments,
-    /** Marks the letter of a due reminder as unread. The user may have read it a moment ago. */
-    async markUnread(...letter: Parameters<typeof markUnread>): ReturnType<typeof markUnread> {
-      const result = await markUnread(...letter);
-      const [account, place] = letter;
-      // If this can't be stored, listings show the letter as read for up to two minutes.
-      if (result.ok) await queue.noteFlags(account, place, { read: false }).catch(() => {});
-      return result;
-    },
+    markUnread,
   };
 }
