@@ -301,6 +301,17 @@ test('a list pasted into a sentence keeps its numbers, and a pasted heading or c
     ]);
 });
 
+test('lines of program code pasted after a text keep their indents in a block of their own', async () => {
+  const letter = await openEditor({ blocks: [paragraph('Итак:')] });
+  await field('Текст письма').click();
+  await userEvent.keyboard('{End}');
+  paste({ 'text/html': '<pre>if a:\n    b = 2</pre>' });
+  await userEvent.keyboard('Всё');
+  await expect
+    .poll(letter.blocks)
+    .toEqual([paragraph('Итак:'), { type: 'code', text: 'if a:\n    b = 2' }, paragraph('Всё')]);
+});
+
 test('after a link or a table, writing continues below it, never in an address or a cell', async () => {
   const link: ComposeBlock = { type: 'link', text: 'Счёт', url: 'https://a.example/1' };
   const letter = await openEditor({ blocks: [paragraph('')] });

@@ -50,11 +50,16 @@ export function pasteInto(
   return selected && text !== '' ? replaceRange(blocks, selected, [newParagraph(text)]) : undefined;
 }
 
-/** Adds an empty paragraph between a pasted list or heading and the text around it, so that they don't join. */
+/** Returns whether the block has one line, which can become part of a sentence. */
+function isOneLine(block: ComposeBlock): boolean {
+  if (isListBlock(block)) return block.items.length < 2;
+  return !(isCode(block) && isTextBlock(block) && block.text.includes('\n'));
+}
+
+/** Adds an empty paragraph between pasted blocks, such as a list or program code, and the text around them. */
 function apart(parts: Blocks, blocks: Blocks, { from, to }: TextRange): Blocks {
   const [first, last] = [parts[0], parts.at(-1)];
-  if (!first || !last || (parts.length === 1 && !(isListBlock(first) && first.items.length > 1)))
-    return parts;
+  if (!first || !last || (parts.length === 1 && isOneLine(first))) return parts;
   const followsText = first.type !== 'paragraph' && from.offset > 0;
   const leadsText = last.type !== 'paragraph' && to.offset < textOf(blocks[to.index], to.field).length;
   return [...(followsText ? [newParagraph()] : []), ...parts, ...(leadsText ? [newParagraph()] : [])];
