@@ -53,6 +53,7 @@ test('a password that was changed at the provider is tried once, until the new o
 
   await operations.updateAccount({ id: account.id, password: changed.password });
   expect((await list()).messages).toMatchObject([{ subject: 'Смета' }]);
+  await expect.poll(async () => (await operations.getState()).mailMutations.pending).toBe(0);
   await controller.resume();
   await expect.poll(() => smtp.received.length).toBe(1);
   expect([imap.refusedSignIns.length, smtp.refusedSignIns]).toEqual([2, 0]);
@@ -64,11 +65,10 @@ test('after a limit on sign-ins the server is tried again soon, then ever more r
   onTestFinished(() => void vi.useRealTimers());
   const refused = new RefusedSignIns();
   const signIn = { host: 'imap.velmora.test', port: 993, auth: { user: 'anna', pass: 'secret' } };
-  const limit = { refusal: 'for now' };
   const isTried = () => {
     try {
       refused.check(signIn);
-      refused.note(signIn, limit);
+      refused.note(signIn, { refusal: 'for now' });
       return true;
     } catch {
       return false;

@@ -24,9 +24,10 @@ export class RefusedSignIns {
     if (refusalOf(error) === 'sign-in' || !this.#pauses.isOver(key)) throw error;
   }
 
-  /** Notes how a sign-in has ended. Failures of the network change nothing. */
+  /** Notes how a sign-in has ended. Failures of the network and of `check` change nothing. */
   note(credentials: Credentials, error?: unknown): void {
     const key = keyOf(credentials);
+    if (error !== undefined && this.#errors.get(key) === error) return;
     const refusal = refusalOf(error);
     if (refusal === 'sign-in' || refusal === 'for now') {
       this.#errors.set(key, error);

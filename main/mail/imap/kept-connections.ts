@@ -2,6 +2,7 @@ import { setImmediate as otherWork } from 'node:timers/promises';
 import { untilAborted } from '../../../shared/until-aborted.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import { refusalOf } from '../../kit/mail-refusal.ts';
+import { within } from '../../kit/waiting/within.ts';
 import { type Credentials, RefusedSignIns } from '../refused-sign-ins.ts';
 import { IdleLimit } from './idle-limit.ts';
 import type { ImapClient } from './imap-client.ts';
@@ -12,6 +13,8 @@ const KEPT_MS = 3 * 60_000;
 const USUAL_CONNECTIONS = 3;
 /** How long to wait before opening another connection. Most commands finish sooner than a new sign-in. */
 const SHORT_PATIENCE_MS = 250;
+/** How long to wait for another sign-in, so that a wrong password is tried only once. Servers delay that answer. */
+const SIGN_IN_MS = 3_000;
 /** How long to wait for a connection if the mailbox already has the usual number. */
 const PATIENCE_MS = 1_000;
 /** How long to wait after the server has refused another connection. The present ones may be transferring a long letter. */
@@ -76,8 +79,8 @@ class MailboxConnections {
   /** Whether the server has refused another connection. */
   #isLimited = false;
   #hasEnded = false;
-  /** The sign-in under way. Others wait for it and fail with it, so that a wrong password is tried only once. */
-  #signingIn: Promise<void> | undefined;
+  /** Ends with the latest sign-in. Each waits for the one before. */
+  #signingIn = Promise.resolve();
   readonly #refused: RefusedSignIns;
 
   constructor(refused: RefusedSignIns) {
@@ -96,17 +99,13 @@ class MailboxConnections {
         continue;
       }
       try {
-        if (this.#signingIn) {
-          await untilAborted(this.#signingIn, signIn.signal);
-          continue;
-        }
         return this.#lend(await this.#open(signIn), signIn.identity, false);
       } catch (error) {
         // After a cancellation, the error would look as if the server had closed the connection.
         signIn.signal?.throwIfAborted();
         const isOver = performance.now() - began >= LIMIT_PATIENCE_MS;
-        if (isOver || this.#connections.size === 0 || !mayBeLimit(error)) throw error;
-        this.#most = this.#connections.size;
+        if (isOver || this.#openCount === 0 || !mayBeLimit(error)) throw error;
+        this.#most = this.#openCount;
         this.#isLimited = true;
       }
     }
@@ -115,6 +114,10 @@ class MailboxConnections {
   /** Whether a request is waiting for a connection because the server allows no more. */
   get isAwaited(): boolean {
     return this.#isLimited && this.#waiting.size > 0;
+  }
+
+  get #openCount(): number {
+    return [...this.#connections].filter(({ isOpen }) => isOpen).length;
   }
 
   get #patience(): number {
@@ -162,13 +165,14 @@ class MailboxConnections {
   }
 
   async #open({ credentials, create, signal }: SignIn): Promise<ImapClient> {
-    this.#refused.check(credentials);
     const client = create();
     this.#connections.add(client);
-    const { promise, resolve, reject } = Promise.withResolvers<void>();
-    promise.catch(() => {});
+    const before = this.#signingIn;
+    const { promise, resolve } = Promise.withResolvers<void>();
     this.#signingIn = promise;
     try {
+      await untilAborted(within(SIGN_IN_MS, before), signal);
+      this.#refused.check(credentials);
       await closedBy(signal, client, () => client.connect());
       this.#refused.note(credentials);
       signal?.throwIfAborted();
@@ -178,14 +182,10 @@ class MailboxConnections {
       }
       return client;
     } catch (error) {
-      // If there are other connections, the server may only limit their number.
-      const isLimit = refusalOf(error) === 'for now' && this.#connections.size > 1;
-      if (!isLimit) this.#refused.note(credentials, error);
-      if (!signal?.aborted) reject(error);
       await this.#close(client);
+      if (this.#openCount === 0 || !mayBeLimit(error)) this.#refused.note(credentials, error);
       throw error;
     } finally {
-      this.#signingIn = undefined;
       resolve();
     }
   }
