@@ -167,6 +167,16 @@ test('a failing mailbox is checked less and less often, and its rules show the r
   expect(notices).toEqual(['Письмо 1 / Борис']);
 });
 
+test('once a refused password is replaced, new mail is announced at the next check', async () => {
+  await poll();
+  failure = Object.assign(new Error('Почтовый сервер отклонил вход.'), { refusal: 'sign-in' });
+  for (let check = 0; check < 5; check += 1) await poll();
+  inbox = [testMessage(1, { subject: 'Смета' })];
+  failure = undefined;
+  await poll();
+  expect(notices).toEqual([expect.stringContaining('Смета')]);
+});
+
 test('mail found by a check that a change of settings interrupts is announced once by the next check', async () => {
   await poll();
   arrive(1);

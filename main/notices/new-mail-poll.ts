@@ -8,6 +8,7 @@ import {
 import { type MailRule, type MailRuleOutcome, mailRules } from '../../shared/rules/mail-rule.ts';
 import { mailboxKey } from '../accounts/mailbox-identity.ts';
 import { mailError } from '../kit/mail-error.ts';
+import { refusalOf } from '../kit/mail-refusal.ts';
 import { isPauseOver } from '../kit/waiting/pause-over.ts';
 import { createSerialQueue } from '../kit/waiting/serial-queue.ts';
 import type { InboxNotificationPage, InboxPosition } from '../mail/mail-provider.ts';
@@ -85,7 +86,9 @@ export function createNotificationPoll(dependencies: Dependencies) {
     } catch (error) {
       if (!isCurrent()) return;
       const state = states.get(account.id);
-      const delay = Math.min(2 * (state?.delay ?? INTERVAL_MS), LONGEST_PAUSE_MS);
+      const grown = Math.min(2 * (state?.delay || INTERVAL_MS), LONGEST_PAUSE_MS);
+      // A refused password isn't sent again anyway, and a new one must work at once.
+      const delay = refusalOf(error) === 'sign-in' ? 0 : grown;
       states.set(account.id, {
         notificationsEnabled: false,
         returned: createReturnedMail(),
