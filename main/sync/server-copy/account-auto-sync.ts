@@ -149,7 +149,7 @@ function fingerprint(account: MailAccount): string {
   });
 }
 
-export function hashJson(value: unknown): string {
+function hashJson(value: unknown): string {
   return createHash('sha256').update(stableJson(value)).digest('hex');
 }
 

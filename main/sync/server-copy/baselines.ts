@@ -3,9 +3,9 @@ import { withoutAbsent } from '../../../shared/records.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { hasBegunAnew, withNext } from '../lineage.ts';
 import type { SyncSession } from '../session/sync-session.ts';
-import { alike } from '../settings/compare.ts';
-import type { Values } from '../settings/form.ts';
+import { alike } from '../settings/agreement.ts';
 import { valuesOf } from '../settings/stored-settings.ts';
+import type { Values } from '../settings/values.ts';
 import { type AutoSyncState, fingerprints } from './account-auto-sync.ts';
 
 declare module '../../profile/profile-document.ts' {
@@ -66,6 +66,12 @@ function resetBaselines(profile: ProfileDocument): Baselines {
     settingsBase: { ...settingsBase, remote: {} },
     published: true,
   };
+}
+
+/** After a reset, settings that were taken from the shared document are no changes of this computer. */
+export function renewSettingsBase(profile: ProfileDocument): void {
+  const { settingsBase } = profile.sync?.auto ?? {};
+  if (settingsBase) settingsBase.local = { ...alike(valuesOf(profile)).local };
 }
 
 export function alikeOn(accounts: readonly MailAccount[], settings: Values = new Map()) {

@@ -1,73 +1,24 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
-import { isRecord, type JsonRecord } from '../../../shared/records.ts';
+import type { JsonRecord } from '../../../shared/records.ts';
 import { chosenLook, type MailboxLook } from '../../accounts/mail-account.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { isHandedOver } from '../../settings/handed-over-rules.ts';
-import { accountRefs } from '../../settings/mailbox-scope.ts';
-import {
-  type Agreement,
-  alike,
-  type Change,
-  type Differences,
-  hashOf,
-  inSingleValues,
-  NOTHING,
-  type Terms,
-  withSettled,
-} from '../settings/compare.ts';
-import { type Address, type Names, nameOf, stepsOf, type Values } from '../settings/form.ts';
+import { type Agreement, hashOf, NOTHING, withSettled } from '../settings/agreement.ts';
+import type { Differences, Terms } from '../settings/compare.ts';
 import { meet } from '../settings/meeting.ts';
-import { settingsOf, storeSettings } from '../settings/profile-settings.ts';
 import {
-  captureSettings,
   namesIn,
   namesInCopy,
   refFor,
+  type Side,
+  settingsOf,
+  storeSettings,
   valuesIn,
   withChanges,
 } from '../settings/stored-settings.ts';
-import { settingOf } from '../settings/synced-settings.ts';
-import { hashJson } from './account-auto-sync.ts';
-
-const REFERENCE = /^[0-9a-f]{64}$/;
-export const ONLY_COPIED = ['mailboxes', 'mailRules', 'notificationPreferences'];
-const ONLY_SHARED = ['mailboxAppearance', 'senderDisplayNames'];
-
-export const sectionOf = (address: Address) => stepsOf(address)[0] ?? '';
-export const labelOf = (address: Address) => settingOf(sectionOf(address))?.label ?? '';
-
-/** Returns the mailbox that a value belongs to, if any. */
-export function mailboxOf(address: Address, value?: unknown): string | undefined {
-  const { accountId, criteria } = (isRecord(value) ? value : {}) as {
-    accountId?: string;
-    criteria?: { accountId?: string };
-  };
-  return stepsOf(address).find((step) => REFERENCE.test(step)) ?? accountId ?? criteria?.accountId;
-}
-
-/** Says which values travel in the server copy. `moving`: they have left it, but aren't in the document yet. */
-function placesOf(profile: ProfileDocument) {
-  const { managedDataKey, userId } = profile.sync ?? {};
-  const refs = managedDataKey && userId ? accountRefs(profile) : undefined;
-  const known = profile.workspaceSync?.accounts ?? {};
-  const shared = new Map(
-    profile.accounts.flatMap((account) => {
-      const id = refs?.get(account.id);
-      return id ? [[refFor(account), id in known] as const] : [];
-    }),
-  );
-  const handedOver = new Set(profile.accounts.filter(({ id }) => isHandedOver(profile, id)).map(refFor));
-  return (address: Address, value: unknown): 'copy' | 'document' | 'moving' => {
-    const section = sectionOf(address);
-    const mailbox = mailboxOf(address, value);
-    if (ONLY_SHARED.includes(section)) return 'document';
-    if (section === 'mailRules' && handedOver.has(mailbox ?? '')) return 'document';
-    if (!refs || ONLY_COPIED.includes(section)) return 'copy';
-    if (mailbox !== undefined && !shared.has(mailbox)) return 'copy';
-    return mailbox === undefined || shared.get(mailbox) ? 'document' : 'moving';
-  };
-}
+import { sectionOf } from '../settings/synced-settings.ts';
+import { type Address, addressOf, type Change, stepsOf, type Values } from '../settings/values.ts';
+import { mailboxOf, waysOf } from '../settings/ways.ts';
 
 type Copy = {
   /** The mailboxes that both sides have, and those whose look in the copy is known. */
@@ -80,125 +31,128 @@ type Copy = {
 /** The settings that travel in the server copy. */
 export function copiedSettings(
   profile: ProfileDocument,
-  { both, readable, copied = {}, agreed = NOTHING }: Copy,
+  { both, readable, copied = {}, agreed: known = NOTHING }: Copy,
 ) {
   const refs = new Set(both.map(refFor));
-  const placeOf = placesOf(profile);
   const isBoth = (account: MailAccount) => refs.has(refFor(account));
-  const names = { here: namesIn(profile, isBoth), there: namesInCopy(both) };
+  const wayOf = waysOf(profile);
   const isCopied = (address: Address, value?: unknown) => {
     const mailbox = mailboxOf(address, value);
-    return placeOf(address, value) !== 'document' && (mailbox === undefined || refs.has(mailbox));
+    return wayOf(address, value) !== 'document' && (mailbox === undefined || refs.has(mailbox));
   };
-  const looks = both.map((account) => [
-    refFor(account),
-    readable.includes(account) ? chosenLook(account) : null,
-  ]);
-  const here = settingsOf(profile);
-  const there = { ...copied, mailboxes: Object.fromEntries(looks) };
-  const known = inSingleValues(withSections(agreed, captureSettings(profile), copied, names.there));
-  const sides = [
-    { settings: here, names: names.here },
-    { settings: there, names: names.there },
-  ] as const;
-  const meeting = meet(...sides, known, isCopied);
+  const here: Side = { settings: settingsOf(profile), names: namesIn(profile, isBoth) };
+  const there: Side = {
+    settings: { ...copied, mailboxes: looksOf(both, readable) },
+    names: namesInCopy(both),
+  };
+  const meeting = meet(here, there, known, isCopied);
   const { own, theirs } = meeting;
-  const [ours, stored] = sides.map((side) => valuesIn(side.settings, side.names)) as [Values, Values];
-  const isMoving = (address: Address) =>
-    placeOf(address, own.get(address) ?? theirs.get(address)) === 'moving';
-  const find = (terms: Terms) => {
+  const valueAt = (address: Address) => own.get(address) ?? theirs.get(address);
+  const isMoving = (address: Address) => wayOf(address, valueAt(address)) === 'moving';
+
+  const compare = (terms: Terms) => {
     const met = (hashes: Agreement['local']) =>
-      Object.fromEntries(
-        Object.entries(hashes).filter(([address]) =>
-          isCopied(address, own.get(address) ?? theirs.get(address)),
-        ),
-      );
+      Object.fromEntries(Object.entries(hashes).filter(([address]) => isCopied(address, valueAt(address))));
     const elsewhere = profile.workspaceSync?.agreed?.local ?? {};
     return meeting.compare({ local: met(known.local), remote: met(known.remote) }, { ...terms, elsewhere });
   };
-  const withoutLooks = (changes: readonly Change[]) =>
-    changes.filter(([address]) => sectionOf(address) !== 'mailboxes');
+  const after = ({ settings, names }: Side, pull: readonly Change[]) =>
+    meeting.after(settings, names, withoutLooks(pull));
 
   return {
     plan(terms: Terms): Differences & { isPulled: boolean } {
-      const found = find(terms);
-      // A group or signature can be the document's, and what names it the copy's.
-      const pull = found.pull.filter(
-        ([address, value]) => !isMissing(namedBy(address, value), found.pull, ours),
-      );
+      const found = compare(terms);
+      const pull = withoutDangling(found.pull, valuesIn(here));
       const push = found.push.filter(([address]) => !isMoving(address));
-      const missing = push.flatMap(([address, value]): Change[] => {
-        const entry = namedBy(address, value);
-        return entry && isMissing(entry, push, stored)
-          ? ['name', 'blocks'].flatMap((field): Change[] => {
-              const at = nameOf([entry, field]);
-              return ours.has(at) ? [[at, ours.get(at)]] : [];
-            })
-          : [];
-      });
-      const after = meeting.after(here, names.here, { pull: withoutLooks(pull) });
       return {
         pull,
-        push: [...missing, ...push],
+        push: withNamed(push, valuesIn(here), valuesIn(there)),
         open: found.open.filter((address) => !isMoving(address)),
-        isPulled: !sameJson(after, here),
+        isPulled: !sameJson(after(here, pull), here.settings),
       };
     },
-    pushed: (push: readonly Change[]) => withChanges(copied, withoutLooks(push), names.there),
+    pushed: (push: readonly Change[]) => withChanges({ ...there, settings: copied }, withoutLooks(push)),
     store(target: ProfileDocument, pull: readonly Change[]): void {
-      const before = settingsOf(target);
-      storeSettings(
-        target,
-        before,
-        meeting.after(before, namesIn(target, isBoth), { pull: withoutLooks(pull) }),
-      );
+      const settings = settingsOf(target);
+      storeSettings(target, settings, after({ settings, names: namesIn(target, isBoth) }, pull));
     },
-    look(side: 'here' | 'there', changes: readonly Change[], account: MailAccount): MailboxLook {
+    look(place: 'here' | 'there', changes: readonly Change[], account: MailAccount): MailboxLook {
+      const side = place === 'here' ? here : there;
       const looks = changes.filter(([address]) => sectionOf(address) === 'mailboxes');
-      const after = withChanges(side === 'here' ? here : there, looks, names[side]);
-      const id = names[side].stored.get(refFor(account)) ?? '';
-      return (after.mailboxes as Record<string, MailboxLook>)[id] ?? chosenLook(account);
+      const { mailboxes } = withChanges(side, looks) as { mailboxes: Record<string, MailboxLook> };
+      return mailboxes[side.names.stored.get(refFor(account)) ?? ''] ?? chosenLook(account);
     },
     /** After the user has reviewed the differences, they count as settled. */
-    reviewed: (): Agreement => withSettled(known, own, theirs, find({}).open),
-    agreed(): Agreement {
-      const next = meeting.agreed(known, meeting);
-      // The copy keeps old values of what the document carries. If they count again one day, ours are newer.
-      for (const [address, value] of stored) {
-        const hash = hashOf(value);
-        if (isCopied(address, value) || !ours.has(address) || hash === undefined) continue;
-        if (next.remote[address] !== undefined) continue;
-        next.local[address] = '';
-        next.remote[address] = hash;
-      }
-      return next;
-    },
+    reviewed: (): Agreement => withSettled(known, own, theirs, compare({}).open),
+    agreed: (): Agreement =>
+      withOutdated(
+        meeting.agreed(known, { own: meeting.before, theirs }),
+        valuesIn(here),
+        valuesIn(there),
+        isCopied,
+      ),
   };
 }
 
-/** The first versions stored one hash for each section. A section that is still the same counts as agreed. */
-function withSections(agreed: Agreement, ours: JsonRecord, copied: JsonRecord, names: Names): Agreement {
-  const isOld = Object.keys({ ...agreed.local, ...agreed.remote }).some((name) => settingOf(name));
-  if (!isOld) return agreed;
-  const unchanged = (settings: JsonRecord, known: Agreement['local']) =>
-    Object.fromEntries(
-      Object.entries(settings).filter(([name, section]) => hashJson(section) === known[name]),
-    );
-  const [here, there] = [unchanged(ours, agreed.local), unchanged(copied, agreed.remote)];
+/** The looks of the mailboxes in the copy. `null` can't be read. */
+const looksOf = (both: readonly MailAccount[], readable: readonly MailAccount[]) =>
+  Object.fromEntries(
+    both.map((account) => [refFor(account), readable.includes(account) ? chosenLook(account) : null]),
+  );
+
+/** The accounts themselves are stored with their looks, in the profile and in the copy. */
+const withoutLooks = (changes: readonly Change[]) =>
+  changes.filter(([address]) => sectionOf(address) !== 'mailboxes');
+
+/** The copy keeps old values of what the document carries. If they count again one day, ours are newer. */
+function withOutdated(
+  { local, remote }: Agreement,
+  ours: Values,
+  copied: Values,
+  isCopied: (address: Address, value: unknown) => boolean,
+): Agreement {
+  const outdated = [...copied].flatMap(([address, value]): [Address, string][] => {
+    const hash = hashOf(value);
+    const isOutdated = ours.has(address) && remote[address] === undefined && !isCopied(address, value);
+    return hash !== undefined && isOutdated ? [[address, hash]] : [];
+  });
   return {
-    local: alike(valuesIn({ ...there, ...here }, names)).local,
-    remote: alike(valuesIn({ ...here, ...there }, names)).remote,
+    local: { ...local, ...Object.fromEntries(outdated.map(([address]) => [address, ''])) },
+    remote: { ...remote, ...Object.fromEntries(outdated) },
   };
 }
 
 /** Returns the group or signature without which a value means nothing. */
-function namedBy(address: Address, value: unknown): Address | undefined {
+function namedBy([address, value]: Change): Address | undefined {
   const [section, part = '', id = '', field] = stepsOf(address);
-  if (section === 'accountGroups' && id === 'accountIds' && value) return nameOf([section, part]);
+  if (section === 'accountGroups' && id === 'accountIds' && value) return addressOf([section, part]);
   const isChoice = section === 'mailSignatures' && (part === 'groups' || field === 'templateId');
-  return isChoice && typeof value === 'string' ? nameOf([section, 'templates', value]) : undefined;
+  return isChoice && typeof value === 'string' ? addressOf([section, 'templates', value]) : undefined;
 }
-const isMissing = (entry: Address | undefined, changes: readonly Change[], side: Values) =>
-  entry !== undefined &&
-  !side.has(nameOf([entry, 'name'])) &&
-  !changes.some(([address]) => address === nameOf([entry, 'name']));
+
+/** Returns the group or signature that a change names and the other side lacks. */
+function missingFor(changes: readonly Change[], side: Values) {
+  const added = new Set(changes.map(([address]) => address));
+  return (change: Change): Address | undefined => {
+    const named = namedBy(change);
+    const name = addressOf([named ?? '', 'name']);
+    return named === undefined || side.has(name) || added.has(name) ? undefined : named;
+  };
+}
+
+/** Groups and signatures can be the document's, and what names them the copy's. Then this waits for the document. */
+function withoutDangling(pull: readonly Change[], ours: Values): Change[] {
+  const missing = missingFor(pull, ours);
+  return pull.filter((change) => missing(change) === undefined);
+}
+
+/** The copy is given the groups and signatures, too, for computers that read nothing else. */
+function withNamed(push: readonly Change[], ours: Values, copied: Values): Change[] {
+  const missing = missingFor(push, copied);
+  const fields = push.flatMap((change) => {
+    const entry = missing(change);
+    return entry ? ['name', 'blocks'].map((field) => addressOf([entry, field])) : [];
+  });
+  const named = [...new Set(fields)].filter((address) => ours.has(address));
+  return [...named.map((address): Change => [address, ours.get(address)]), ...push];
+}

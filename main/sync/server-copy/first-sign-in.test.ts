@@ -13,8 +13,7 @@ import { accountFolderAppearances, writeFolderAppearances } from '../../settings
 import { accountImagePolicy } from '../../settings/image-policies.ts';
 import { writePortableAppearance } from '../../settings/portable-appearance.ts';
 import { SYNC_ORIGIN } from '../service/sync-origin.ts';
-import { captureSettings as captureSyncSettings } from '../settings/stored-settings.ts';
-import { fingerprints, hashJson } from './account-auto-sync.ts';
+import { fingerprints } from './account-auto-sync.ts';
 import { changeUnasked } from './own-changes.ts';
 
 async function settle(computers: readonly SyncComputer[]) {
@@ -59,7 +58,7 @@ test("a mailbox that an earlier version didn't upload reaches the other computer
   expect(await addresses(second)).toEqual(['home@mail.ru', 'work@mail.ru']);
 });
 
-test('after a program update, synced settings cause no new conflicts', async () => {
+test('a profile whose agreement an earlier version has written loses nothing and asks nothing', async () => {
   const service = createSyncService();
   const marks = { Счета: { emoji: '🧾' }, Работа: { emoji: '📁' } };
   const first = createSyncComputer(service, {
@@ -71,15 +70,13 @@ test('after a program update, synced settings cause no new conflicts', async () 
   await second.signIn();
   await settle([first, second]);
   await second.mutate((profile) => {
-    // An earlier version stored one hash for each section.
-    const sections = Object.entries(captureSyncSettings(profile));
-    const known = Object.fromEntries(sections.map(([section, value]) => [section, hashJson(value)]));
+    const known = { folderAppearances: 'the hash of a whole section' };
     Object.assign(profile.sync?.auto ?? {}, { settingsBase: { local: known, remote: known } });
     const [id = ''] = Object.keys(profile.folderAppearances ?? {});
-    profile.folderAppearances = { [id]: { Работа: { emoji: '🏠' } } };
+    profile.folderAppearances = { [id]: { ...marks, Дом: { emoji: '🏠' } } };
   });
   await settle([second, first]);
-  expect((await first.load()).folderAppearances).toEqual({ home: { Работа: { emoji: '🏠' } } });
+  expect((await first.load()).folderAppearances).toEqual({ home: { ...marks, Дом: { emoji: '🏠' } } });
   expect([...(await first.trouble()), ...(await second.trouble())]).toEqual([]);
 });
 

@@ -1,6 +1,6 @@
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { stepsOf, UNREAD } from '../settings/form.ts';
 import { refFor, valuesOf } from '../settings/stored-settings.ts';
+import { stepsOf, UNREAD } from '../settings/values.ts';
 import { type Baseline, fingerprints } from './account-auto-sync.ts';
 
 /** Makes a change that the next run must not publish: one that isn't the user's, or only for this computer. */

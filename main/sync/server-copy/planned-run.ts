@@ -6,9 +6,8 @@ import { sameJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { setBackTo } from '../lineage.ts';
 import type { SyncSession } from '../session/sync-session.ts';
-import type { Agreement } from '../settings/compare.ts';
-import { settingsOf } from '../settings/profile-settings.ts';
-import { namesInCopy, refFor, valuesIn } from '../settings/stored-settings.ts';
+import type { Agreement } from '../settings/agreement.ts';
+import { namesInCopy, refFor, settingsOf, valuesIn } from '../settings/stored-settings.ts';
 import {
   type AccountsPlan,
   type AutoSyncState,
@@ -94,10 +93,13 @@ function baselinesOfOlder(
   if (isKnown)
     return alikeOn(
       accounts,
-      valuesIn(
-        { ...settings, mailboxes: Object.fromEntries(accounts.map((one) => [refFor(one), chosenLook(one)])) },
-        namesInCopy(accounts),
-      ),
+      valuesIn({
+        settings: {
+          ...settings,
+          mailboxes: Object.fromEntries(accounts.map((one) => [refFor(one), chosenLook(one)])),
+        },
+        names: namesInCopy(accounts),
+      }),
     );
   const here = fingerprints(ours);
   const removed = Object.entries(base?.remote ?? {}).filter(([address]) => here[address] === undefined);

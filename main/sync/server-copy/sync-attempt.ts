@@ -6,9 +6,9 @@ import type { AccountSyncContext } from '../account-sync-context.ts';
 import { withWrite } from '../lineage.ts';
 import { syncFailure } from '../service/sync-failures.ts';
 import { isExpired, sameSession } from '../session/session-keeper.ts';
+import { labelOf, sectionOf } from '../settings/synced-settings.ts';
 import { type AutoSyncState, fingerprints } from './account-auto-sync.ts';
 import { noteAgreement } from './baselines.ts';
-import { labelOf, sectionOf } from './copied-settings.ts';
 import { agreedBy, isSameLocal, type PlannedRun, planRun, type RunStart } from './planned-run.ts';
 import {
   checkRemote,

@@ -6,10 +6,11 @@ import { UserError } from '../../../shared/user-error.ts';
 import { mailOAuthType, withoutAccountGrant } from '../../accounts/mail-account.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { SyncSession } from '../session/sync-session.ts';
-import type { Change } from '../settings/compare.ts';
-import { settingsOf } from '../settings/profile-settings.ts';
+import { settingsOf } from '../settings/stored-settings.ts';
+import { labelOf, sectionOf } from '../settings/synced-settings.ts';
+import type { Change } from '../settings/values.ts';
 import { isSetUpAlike } from './account-auto-sync.ts';
-import { copiedSettings, labelOf, sectionOf } from './copied-settings.ts';
+import { copiedSettings } from './copied-settings.ts';
 import type { ServerCopy } from './server-copy.ts';
 
 const PREVIEW_LIFETIME_MS = 10 * 60 * 1000;

@@ -10,11 +10,11 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { AccountSyncContext } from '../account-sync-context.ts';
 import { decryptSyncPayload, encryptSyncPayload } from '../sealing/sync-payload-envelope.ts';
 import { checkSession } from '../session/session-keeper.ts';
-import { settingsOf } from '../settings/profile-settings.ts';
-import { captureSettings, valuesOf } from '../settings/stored-settings.ts';
+import { captureSettings, settingsOf, valuesOf } from '../settings/stored-settings.ts';
+import { sectionOf } from '../settings/synced-settings.ts';
 import { isSetUpAlike, reviewedBaseline } from './account-auto-sync.ts';
 import { alikeOn, noteAgreement } from './baselines.ts';
-import { copiedSettings, sectionOf } from './copied-settings.ts';
+import { copiedSettings } from './copied-settings.ts';
 import {
   checkRemote,
   decryptRemoteVault,

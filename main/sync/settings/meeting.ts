@@ -1,24 +1,15 @@
 import type { JsonRecord } from '../../../shared/records.ts';
-import {
-  type Agreement,
-  agreedOn,
-  type Change,
-  compare,
-  type Differences,
-  type Terms,
-  withSettled,
-} from './compare.ts';
-import { type Address, isUnder, type Names, placeIn, UNREAD, type Values } from './form.ts';
-import { valuesIn, withChanges } from './stored-settings.ts';
+import { type Agreement, agreedOn, withSettled } from './agreement.ts';
+import { compare, type Differences, type Terms } from './compare.ts';
+import { withConsequences } from './consequences.ts';
+import type { Names } from './form.ts';
+import { type Side, valuesIn, withChanges } from './stored-settings.ts';
 import { ALL } from './synced-settings.ts';
-import { together } from './together.ts';
 import { twinsIn, withTwins } from './twins.ts';
+import { type Address, type Change, entryAround, isUnder, UNREAD, type Values } from './values.ts';
 
-/** Settings as they are stored in one place, and the names that mailboxes have there. */
-export type Side = { settings: JsonRecord; names: Names };
-
-/** The values of both sides. */
-export type Outcome = { own: Values; theirs: Values };
+/** The values of this computer and of a service. */
+export type Both = { own: Values; theirs: Values };
 
 /** Compares a profile's settings with those of a service. `isMet` says which values travel between these two. */
 export function meet(
@@ -27,55 +18,60 @@ export function meet(
   former: Agreement,
   isMet: (address: Address, value?: unknown) => boolean,
 ) {
-  const met = ({ settings, names }: Side): Values =>
-    new Map(
-      [...valuesIn(settings, names)].filter(([address, value]) => value === UNREAD || isMet(address, value)),
-    );
+  const met = (side: Side): Values =>
+    new Map([...valuesIn(side)].filter(([address, value]) => value === UNREAD || isMet(address, value)));
   const theirs = met(there);
-  const twins = twinsIn(met(here), theirs, former);
-  const settings = withTwins(here.settings, twins);
-  const own = met({ ...here, settings });
+  const before = met(here);
+  const twins = twinsIn(before, theirs, former);
+  const ours = { ...here, settings: withTwins(here.settings, twins) };
+  const both: Both = { own: twins.size > 0 ? met(ours) : before, theirs };
+
   return {
-    own,
-    theirs,
+    ...both,
+    /** Our values as they are stored still, before equal entries take the ids of theirs. */
+    before,
     /** If a list would become too long, both sides keep theirs until the user has chosen one. */
     compare(agreed: Agreement, terms: Terms): Differences {
-      const found = together(compare(own, theirs, agreed, terms), own, theirs, terms);
+      const found = withConsequences(compare(both.own, theirs, agreed, terms), both.own, theirs, terms);
       const full = new Set<Address>();
-      withChanges(settings, found.pull, here.names, full);
-      withChanges(there.settings, found.push, there.names, full);
-      if (full.size === 0) return found;
-      const isFull = (address: Address) => [...full].some((list) => isUnder(list, address));
-      const others = (changes: readonly Change[]) => changes.filter(([address]) => !isFull(address));
-      const [pull, push] = [others(found.pull), others(found.push)];
-      const { chosen } = terms;
-      if (!chosen)
-        return { pull, push, open: [...found.open.filter((address) => !isFull(address)), ...full] };
-      const [from, to] = chosen === 'own' ? [own, theirs] : [theirs, own];
-      const gone = [...to].flatMap(([address, value]) =>
-        value !== UNREAD && isFull(address) && !from.has(address) ? [address] : [],
-      );
-      const replaced: Change[] = [...new Set(gone.map((address) => placeIn(ALL, address).entry))].map(
-        (entry): Change => [entry, undefined],
-      );
-      const wanted = [...from].filter(([address, value]) => isFull(address) && value !== UNREAD);
-      return chosen === 'own'
-        ? { pull, push: [...push, ...replaced, ...wanted], open: found.open }
-        : { pull: [...pull, ...replaced, ...wanted], push, open: found.open };
+      withChanges(ours, found.pull, full);
+      withChanges(there, found.push, full);
+      return full.size === 0 ? found : withoutFull(found, [...full], both, terms.chosen);
     },
     /** Returns the settings of a profile after the meeting. */
-    after: (before: JsonRecord, names: Names, { pull }: Pick<Differences, 'pull'>): JsonRecord =>
-      withChanges(withTwins(before, twins), pull, names),
-    pushed: ({ push }: Pick<Differences, 'push'>): JsonRecord =>
-      withChanges(there.settings, push, there.names),
-    /** Returns the values of both sides once these settings are stored there. */
-    outcome: (ours: JsonRecord, next: JsonRecord): Outcome => ({
-      own: met({ ...here, settings: ours }),
+    after: (settings: JsonRecord, names: Names, pull: readonly Change[]): JsonRecord =>
+      withChanges({ settings: withTwins(settings, twins), names }, pull),
+    pushed: (push: readonly Change[]): JsonRecord => withChanges(there, push),
+    /** Returns the values of both sides once they have stored these settings. */
+    outcome: (settings: JsonRecord, next: JsonRecord): Both => ({
+      own: met({ ...here, settings }),
       theirs: met({ ...there, settings: next }),
     }),
     /** `settled`: the user has decided there. What still has no room stays different. */
-    agreed: (agreed: Agreement, { own, theirs }: Outcome, settled: readonly Address[] = []): Agreement =>
+    agreed: (agreed: Agreement, { own, theirs }: Both, settled: readonly Address[] = []): Agreement =>
       withSettled(agreedOn(agreed, own, theirs, isMet), own, theirs, settled),
   };
 }
 export type Meeting = ReturnType<typeof meet>;
+
+/** Leaves out the changes of full lists, or replaces the list of one side by that of the other if the user wants it. */
+function withoutFull(
+  { pull, push, open }: Differences,
+  full: readonly Address[],
+  { own, theirs }: Both,
+  chosen: Terms['chosen'],
+): Differences {
+  const isFull = (address: Address) => full.some((list) => isUnder(list, address));
+  const others = ([address]: Change) => !isFull(address);
+  const found = { pull: pull.filter(others), push: push.filter(others) };
+  if (!chosen) return { ...found, open: [...open.filter((address) => !isFull(address)), ...full] };
+  const [wanted, given] = chosen === 'own' ? [own, theirs] : [theirs, own];
+  const inFull = (side: Values) =>
+    [...side].filter(([address, value]) => isFull(address) && value !== UNREAD);
+  const gone = inFull(given).filter(([address]) => !wanted.has(address));
+  const entries = new Set(gone.map(([address]) => entryAround(ALL, address)?.entry ?? address));
+  const replaced = [...[...entries].map((entry): Change => [entry, undefined]), ...inFull(wanted)];
+  return chosen === 'own'
+    ? { ...found, push: [...found.push, ...replaced], open }
+    : { ...found, pull: [...found.pull, ...replaced], open };
+}

@@ -1,6 +1,5 @@
-import type { ExternalImagePreferences } from '../../../shared/mail/external-images.ts';
-import type { FolderAppearances } from '../../../shared/mail/folder.ts';
-import { isRecord, type JsonRecord } from '../../../shared/records.ts';
+import type { MailAccount } from '../../../shared/accounts/account.ts';
+import { isRecord } from '../../../shared/records.ts';
 import type { MailRule } from '../../../shared/rules/mail-rule.ts';
 import { chosenLook } from '../../accounts/mail-account.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
@@ -17,71 +16,95 @@ import {
   writeExternalImagePreferences,
 } from '../../settings/image-policies.ts';
 import { mailboxAppearances } from '../../settings/mailbox-appearances.ts';
-import { folderAppearanceScope, withSharedEntry } from '../../settings/mailbox-scope.ts';
+import { folderAppearanceScope, type SharedEntries, withSharedEntry } from '../../settings/mailbox-scope.ts';
 import { effectiveAppearance, writePortableAppearance } from '../../settings/portable-appearance.ts';
 import { senderNamesForAccounts } from '../../settings/sender-names.ts';
 
-/** Settings that the profile stores in the same form as the services, under the same name. */
-const ALIKE = [
-  'accountGroups',
-  'notificationPreferences',
-  'savedSearches',
-  'composePreferences',
-  'mailSignatures',
-  'railFavoriteAccounts',
-];
+/** Where a profile keeps a setting that it doesn't store like the services, under the same name. */
+export type Keeping = {
+  /** The members of the profile that it is in. */
+  members: readonly string[];
+  read(profile: ProfileDocument): unknown;
+  write?(profile: ProfileDocument, next: unknown, before: unknown): void;
+};
 
-/** Returns a profile's settings in the form of the services, with its own account ids. */
-export function settingsOf(profile: ProfileDocument): JsonRecord {
-  const { accounts, mailSignatures } = profile;
-  const alike = ALIKE.flatMap((name) =>
-    membersOf(profile)[name] === undefined ? [] : [[name, membersOf(profile)[name]]],
-  );
-  const each = <Value>(read: (id: string) => Value | undefined) =>
-    Object.fromEntries(accounts.flatMap(({ id }) => (read(id) === undefined ? [] : [[id, read(id)]])));
-  return {
-    ...Object.fromEntries(alike),
-    ...(mailSignatures && {
-      mailSignatures: { ...mailSignatures, accounts: each((id) => mailSignatures.accounts?.[id]) },
+export const keptAlike = (name: string): Keeping => ({
+  members: [name],
+  read: (profile) => membersOf(profile)[name],
+  write(profile, next) {
+    membersOf(profile)[name] = next;
+  },
+});
+
+/** A setting that each mailbox has for itself, by account id. */
+const ofMailboxes = <Entry>(
+  members: readonly string[],
+  read: (profile: ProfileDocument) => Record<string, Entry>,
+  write?: (profile: ProfileDocument, accountId: string, entry: Entry) => void,
+): Keeping => ({
+  members,
+  read,
+  ...(write && {
+    write(profile, next, before) {
+      const known = before as Record<string, Entry>;
+      for (const [id, entry] of Object.entries(next as Record<string, Entry>)) {
+        if (!sameJson(known[id], entry)) write(profile, id, entry);
+      }
+    },
+  }),
+});
+
+const eachAccount = <Entry>(profile: ProfileDocument, read: (account: MailAccount) => Entry | undefined) =>
+  Object.fromEntries(
+    profile.accounts.flatMap((account) => {
+      const entry = read(account);
+      return entry === undefined ? [] : [[account.id, entry] as const];
     }),
-    appearance: effectiveAppearance(profile) ?? {},
-    // Rules that the service has taken over rest here.
-    mailRules: (profile.mailRules ?? []).filter(
-      (rule) => isRecord(rule) && !isHandedOver(profile, rule.accountId),
-    ),
-    externalImagePreferences: effectiveExternalImagePreferences(profile),
-    folderAppearances: each((id) => accountFolderAppearances(profile, id)),
-    senderDisplayNames: senderNamesForAccounts(profile),
-    mailboxAppearance: mailboxAppearances(profile),
-    mailboxes: Object.fromEntries(accounts.map((account) => [account.id, chosenLook(account)])),
-  };
-}
+  );
 
-/** Stores changed settings, each where the rest of the program looks for it. */
-export function storeSettings(profile: ProfileDocument, before: JsonRecord, after: JsonRecord): void {
-  const changed = (name: string) => !sameJson(before[name], after[name]);
-  const changedIn = <Entry>(name: string) => {
-    const [known, next] = [before[name], after[name]] as Record<string, Entry>[];
-    return Object.entries(next ?? {}).filter(([id, entry]) => !sameJson(known?.[id], entry));
-  };
-  for (const name of ALIKE) if (changed(name)) membersOf(profile)[name] = after[name];
-  if (changed('appearance')) writePortableAppearance(profile, after.appearance);
-  if (changed('mailRules')) storeMailRules(profile, after.mailRules as MailRule[]);
-  for (const [id, marks] of changedIn<FolderAppearances[string]>('folderAppearances')) {
-    writeFolderAppearances(profile, id, cleanFolderAppearances(marks), Object.keys(marks));
-  }
-  for (const [id, policy] of changedIn<ExternalImagePreferences>('externalImagePreferences')) {
+/** Settings that only mailboxes connected for all devices have. */
+const ofConnections = <Entry>(
+  member: 'sharedSenderDisplayNames' | 'sharedMailboxAppearance',
+  read: (profile: ProfileDocument) => Record<string, Entry>,
+) =>
+  ofMailboxes([member], read, (profile, accountId, entry) => {
+    const scope = folderAppearanceScope(profile, accountId);
+    const shared = profile[member] as SharedEntries<Entry> | undefined;
+    if (scope) membersOf(profile)[member] = withSharedEntry(shared, scope, entry);
+  });
+
+export const appearance: Keeping = {
+  members: ['appearance', 'sharedPortableAppearance'],
+  read: (profile) => effectiveAppearance(profile) ?? {},
+  write: (profile, next) => void writePortableAppearance(profile, next),
+};
+
+export const mailRules: Keeping = {
+  members: ['mailRules'],
+  // Rules that the service has taken over rest here.
+  read: (profile) =>
+    profile.mailRules?.filter((rule) => isRecord(rule) && !isHandedOver(profile, rule.accountId)),
+  write: (profile, next) => storeMailRules(profile, next as MailRule[]),
+};
+
+export const folderMarks = ofMailboxes(
+  ['folderAppearances', 'sharedFolderAppearances'],
+  (profile) => eachAccount(profile, ({ id }) => accountFolderAppearances(profile, id)),
+  (profile, id, marks) =>
+    writeFolderAppearances(profile, id, cleanFolderAppearances(marks), Object.keys(marks)),
+);
+
+export const imagePolicies = ofMailboxes(
+  ['externalImagePreferences', 'sharedExternalImagePreferences'],
+  effectiveExternalImagePreferences,
+  (profile, id, policy) => {
     const account = profile.accounts.find((one) => one.id === id);
     if (account) writeExternalImagePreferences(profile, account, policy);
-  }
-  for (const [name, member] of [
-    ['senderDisplayNames', 'sharedSenderDisplayNames'],
-    ['mailboxAppearance', 'sharedMailboxAppearance'],
-  ] as const) {
-    for (const [id, entry] of changedIn<never>(name)) {
-      const scope = folderAppearanceScope(profile, id);
-      if (scope)
-        Object.assign(profile, { [member]: withSharedEntry(profile[member] as never, scope, entry) });
-    }
-  }
-}
+  },
+);
+
+export const sharedLooks = ofConnections('sharedMailboxAppearance', mailboxAppearances);
+export const senderNames = ofConnections('sharedSenderDisplayNames', senderNamesForAccounts);
+
+/** The names and marks in the accounts themselves, which are stored with these. */
+export const ownLooks = ofMailboxes(['accounts'], (profile) => eachAccount(profile, chosenLook));

@@ -12,10 +12,37 @@ import {
 import { exactDomain, exactSender } from '../../../shared/mail/external-images.ts';
 import { notificationPreferences } from '../../../shared/notices/notification-preferences.ts';
 import type { JsonRecord } from '../../../shared/records.ts';
-import { MAIL_RULE_LIMIT, type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
+import {
+  MAIL_RULE_LIMIT,
+  type MailRule,
+  mailRules as readMailRules,
+} from '../../../shared/rules/mail-rule.ts';
 import { MAX_SEARCHES, publicSavedSearches, type SavedSearch } from '../../../shared/search/saved-search.ts';
 import { validatePreferences } from '../../settings/valid-compose-preferences.ts';
-import { type Box, type Form, fields, leaf, list, mailboxes, type Names, record, texts } from './form.ts';
+import {
+  type Box,
+  byMailbox,
+  type Form,
+  fields,
+  leaf,
+  list,
+  listByMailbox,
+  mailboxes,
+  record,
+  texts,
+} from './form.ts';
+import {
+  appearance,
+  folderMarks,
+  imagePolicies,
+  type Keeping,
+  keptAlike,
+  mailRules,
+  ownLooks,
+  senderNames,
+  sharedLooks,
+} from './profile-settings.ts';
+import { type Address, stepsOf } from './values.ts';
 
 const refused = () => new Error('Another version has written this.');
 /** Reads what the rest of the program accepts, and refuses everything else. */
@@ -29,7 +56,7 @@ const eachOf = (names: readonly string[], read: (name: string, value: unknown) =
 const tooLong = (max: number) => (next: unknown, before: unknown) =>
   JSON.stringify(next).length <= Math.max(max, JSON.stringify(before).length) ? undefined : 'full';
 /** Counts the chosen signatures that aren't there. */
-function unnamed(settings: unknown): number {
+function danglingIn(settings: unknown): number {
   const { templates = [], accounts = {}, groups = {} } = settings as Partial<SignatureSettings>;
   const ids = new Set<unknown>(templates.map((template) => template?.id));
   const chosen = [...Object.values(accounts).map((account) => account?.templateId), ...Object.values(groups)];
@@ -67,7 +94,7 @@ const search = leaf(
 );
 const rule = leaf(
   (stored, { known }) => {
-    const [read] = mailRules(
+    const [read] = readMailRules(
       [stored],
       [...known.keys()].map((id) => ({ id })),
       true,
@@ -83,15 +110,21 @@ const rule = leaf(
 type Setting = {
   /** The name shown to the user. */
   label: string;
+  /** How the services store it, which serves reading and writing. */
   form: Box;
+  /** Where a profile keeps it, unless it is stored there in the same form, under the same name. */
+  kept?: Keeping;
+  /** Set if it travels in one way only, whatever mailbox it concerns. */
+  only?: 'copy' | 'document';
   /** The path of the entries of which two computers can have made equal ones. `*` stands for any step. */
   twins?: string[];
 };
 
-/** Every setting that travels. */
+/** Every setting that travels. A new one is another entry. */
 export const SETTINGS = {
   appearance: {
     label: 'Тема и оформление',
+    kept: appearance,
     form: fields(
       eachOf(Object.keys(DEFAULT_APPEARANCE), (name, value) =>
         checked((normalizeAppearancePatch({ [name]: value }) as JsonRecord)[name]),
@@ -112,17 +145,20 @@ export const SETTINGS = {
         },
         { empty: { parentId: null, accountIds: [] }, needs: ['name'] },
       ),
-      { max: 100 },
+      100,
     ),
   },
   mailRules: {
     label: 'Почтовые правила',
+    kept: mailRules,
+    only: 'copy',
     twins: ['*'],
-    form: list(rule, { max: MAIL_RULE_LIMIT }),
+    form: list(rule, MAIL_RULE_LIMIT),
   },
   externalImagePreferences: {
     label: 'Загрузка внешних изображений',
-    form: record(
+    kept: imagePolicies,
+    form: byMailbox(
       fields(
         {
           mode: leaf((mode) => checked(['trusted', 'allow'].find((known) => known === mode))),
@@ -131,12 +167,16 @@ export const SETTINGS = {
         },
         { empty: { mode: 'block', senders: [], domains: [] } },
       ),
-      true,
     ),
   },
-  folderAppearances: { label: 'Оформление папок', form: record(record(fields(badge)), true) },
+  folderAppearances: {
+    label: 'Оформление папок',
+    kept: folderMarks,
+    form: byMailbox(record(fields(badge))),
+  },
   notificationPreferences: {
     label: 'Уведомления',
+    only: 'copy',
     form: fields(
       {
         ...eachOf(Object.keys(notices), (name, value) => {
@@ -148,24 +188,21 @@ export const SETTINGS = {
       { empty: { ...notices, accountIds: [] } },
     ),
   },
-  savedSearches: { label: 'Сохранённые поиски', twins: ['*'], form: list(search, { max: MAX_SEARCHES }) },
+  savedSearches: { label: 'Сохранённые поиски', twins: ['*'], form: list(search, MAX_SEARCHES) },
   composePreferences: {
     label: 'Настройки редактора писем',
     twins: ['*', 'templates', '*'],
-    form: list(
+    form: listByMailbox(
       fields(
         {
           signature: leaf((signature) => validatePreferences({ signature, templates: [] }).signature),
           templates: list(
             leaf((entry) => validatePreferences({ signature: '', templates: [entry] }).templates[0]),
-            {
-              max: MAX_TEMPLATES,
-            },
+            MAX_TEMPLATES,
           ),
         },
         { empty: { signature: '', templates: [], recipients: [] }, trouble: tooLong(64 * 1024) },
       ),
-      { by: 'accountId' },
     ),
   },
   mailSignatures: {
@@ -173,10 +210,11 @@ export const SETTINGS = {
     twins: ['templates', '*'],
     form: fields(
       {
-        templates: list(fields(eachOf(['name', 'blocks'], readTemplate), { needs: ['name', 'blocks'] }), {
-          max: MAX_SIGNATURE_TEMPLATES,
-        }),
-        accounts: record(
+        templates: list(
+          fields(eachOf(['name', 'blocks'], readTemplate), { needs: ['name', 'blocks'] }),
+          MAX_SIGNATURE_TEMPLATES,
+        ),
+        accounts: byMailbox(
           fields(
             {
               templateId: leaf((id) => (id === null ? null : accountGroupId(id))),
@@ -187,48 +225,56 @@ export const SETTINGS = {
             },
             { empty: { title: '', website: '', personalUrl: '' } },
           ),
-          true,
         ),
         groups: record(leaf(accountGroupId)),
       },
       {
         empty: { templates: [], accounts: {}, groups: {} },
         trouble: (next, before) =>
-          tooLong(190 * 1024)(next, before) ?? (unnamed(next) > unnamed(before) ? 'nameless' : undefined),
+          tooLong(190 * 1024)(next, before) ??
+          (danglingIn(next) > danglingIn(before) ? 'dangling' : undefined),
       },
     ),
   },
   railFavoriteAccounts: { label: 'Избранные аккаунты', form: mailboxes },
   mailboxAppearance: {
     label: 'Оформление ящиков',
-    form: record(
+    kept: sharedLooks,
+    only: 'document',
+    form: byMailbox(
       fields(
         eachOf(
           ['name', 'emoji', 'color'],
           (name, value) => (normalizeMailboxAppearance({ [name]: value }) as JsonRecord)[name],
         ),
       ),
-      true,
     ),
   },
   senderDisplayNames: {
     label: 'Имена отправителей',
-    form: record(
-      leaf((name) => checked(normalizeSenderDisplayName(name))),
-      true,
-    ),
+    kept: senderNames,
+    only: 'document',
+    form: byMailbox(leaf((name) => checked(normalizeSenderDisplayName(name)))),
   },
+  /** Compared here, and stored with the accounts. */
   mailboxes: {
     label: 'Ящики',
-    form: record(fields({ displayName: leaf((name) => name), ...badge }), true),
+    kept: ownLooks,
+    only: 'copy',
+    form: byMailbox(fields({ displayName: leaf((name) => name), ...badge })),
   },
 } satisfies Record<string, Setting>;
-export type SettingName = keyof typeof SETTINGS;
 
-export const settingOf = (name: string): Setting | undefined => (SETTINGS as Record<string, Setting>)[name];
+export const ALL_SETTINGS = Object.entries<Setting>(SETTINGS).map(([name, setting]) => ({
+  name,
+  kept: keptAlike(name),
+  ...setting,
+}));
 
 /** All settings together: the form of a server copy, of the shared document and of a profile's settings. */
-export const ALL: Form = fields(
-  Object.fromEntries(Object.entries(SETTINGS).map(([name, { form }]) => [name, form])),
-);
-export type { Names };
+export const ALL: Form = fields(Object.fromEntries(ALL_SETTINGS.map(({ name, form }) => [name, form])));
+
+export const sectionOf = (address: Address) => stepsOf(address)[0] ?? '';
+const settingAt = (address: Address) => (SETTINGS as Record<string, Setting>)[sectionOf(address)];
+export const labelOf = (address: Address) => settingAt(address)?.label ?? '';
+export const isOnlyIn = (way: 'copy' | 'document', address: Address) => settingAt(address)?.only === way;

@@ -11,7 +11,7 @@ import { accountRefs, withSharedEntry } from '../../settings/mailbox-scope.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
 import { sameDataKey } from '../session/session-keeper.ts';
 import type { SyncSession } from '../session/sync-session.ts';
-import { hashOf } from '../settings/compare.ts';
+import { hashOf } from '../settings/agreement.ts';
 import { refFor } from '../settings/stored-settings.ts';
 import { canShareSettings } from './settings-run.ts';
 

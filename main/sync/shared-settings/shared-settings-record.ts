@@ -1,5 +1,4 @@
-import type { JsonRecord } from '../../../shared/records.ts';
-import type { Agreement } from '../settings/compare.ts';
+import type { Agreement } from '../settings/agreement.ts';
 
 declare module '../../profile/profile-document.ts' {
   interface ProfileDocument {
@@ -10,8 +9,6 @@ declare module '../../profile/profile-document.ts' {
 
 export type SharedSettingsRecord = {
   ownerId: string;
-  /** The settings of the last agreement, as earlier versions stored them. */
-  applied?: JsonRecord;
   agreed?: Agreement;
   /** Connection id to account id. A removed mailbox gets a new account id, and so has no agreement. */
   accounts?: Record<string, string>;

@@ -287,7 +287,7 @@ test.each([
   await here.mutate((profile) => {
     Object.assign(profile.sync ?? {}, sync);
     search('счёт')(profile);
-    if (ownerId) profile.workspaceSync = { ownerId, applied: { appearance: {} } };
+    if (ownerId) profile.workspaceSync = { ownerId, agreed: { local: {}, remote: {} } };
   });
   const before = await here.load();
   await here.settings.refresh(true);
@@ -307,7 +307,7 @@ test("after a data reset the service's settings apply, and groups that only this
     const settingsBase = { local: { savedSearches: 'old' }, remote: { savedSearches: 'old' } };
     Object.assign(profile.sync ?? {}, { dataGeneration: 'new', auto: { status: 'ready', settingsBase } });
     const ownerId = profile.sync?.userId ?? '';
-    profile.workspaceSync = { ownerId, applied: { appearance: {} }, dataGeneration: 'old' };
+    profile.workspaceSync = { ownerId, agreed: { local: {}, remote: {} }, dataGeneration: 'old' };
   });
   await here.settings.refresh(true);
   const profile = await here.load();
@@ -318,6 +318,7 @@ test("after a data reset the service's settings apply, and groups that only this
     workspaceSync: { dataGeneration: 'new' },
   });
   expect(profile.sync?.auto?.settingsBase?.remote).toEqual({ savedSearches: 'old' });
+  expect(Object.keys(profile.sync?.auto?.settingsBase?.local ?? {})).toContain(`savedSearches\n${SEARCH}`);
   const requests = service.requests.length;
   await here.settings.refresh(true);
   expect(routes().slice(requests)).toEqual([READ]);

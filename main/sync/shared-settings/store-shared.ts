@@ -3,48 +3,29 @@ import { membersOf, type ProfileDocument } from '../../profile/profile-document.
 import { accountFolderAppearances, writeFolderAppearances } from '../../settings/folder-appearances.ts';
 import { accountImagePolicy } from '../../settings/image-policies.ts';
 import { accountRefs, folderAppearanceScope, readSharedEntries } from '../../settings/mailbox-scope.ts';
-import type { Differences } from '../settings/compare.ts';
 import type { Meeting } from '../settings/meeting.ts';
-import { settingsOf, storeSettings } from '../settings/profile-settings.ts';
-import { namesIn } from '../settings/stored-settings.ts';
+import { namesIn, settingsOf, storeSettings } from '../settings/stored-settings.ts';
+import { ALL_SETTINGS } from '../settings/synced-settings.ts';
+import type { Change } from '../settings/values.ts';
 
 /** The profile members that hold shared settings. */
-const SHARED_KEYS = [
+const SHARED_MEMBERS = [
   'accounts',
-  'accountGroups',
-  'railFavoriteAccounts',
-  'savedSearches',
-  'composePreferences',
-  'mailSignatures',
-  'sharedMailboxAppearance',
-  'folderAppearances',
-  'sharedFolderAppearances',
-  'externalImagePreferences',
-  'sharedExternalImagePreferences',
-  'appearance',
-  'sharedPortableAppearance',
-  'sharedSenderDisplayNames',
+  ...ALL_SETTINGS.flatMap(({ kept, only }) => (only === 'copy' ? [] : kept.members)),
 ];
 export const isSharedAlike = (one: ProfileDocument, other: ProfileDocument) =>
-  SHARED_KEYS.every((key) => sameJson(membersOf(one)[key], membersOf(other)[key]));
+  SHARED_MEMBERS.every((name) => sameJson(membersOf(one)[name], membersOf(other)[name]));
 
 /** Stores what the document has changed, and where the settings of connected mailboxes are from now on. */
 export function storeShared(
   profile: ProfileDocument,
-  meeting: Pick<Meeting, 'after'>,
-  found: Pick<Differences, 'pull'>,
+  { after }: Pick<Meeting, 'after'>,
+  pull: readonly Change[],
 ): void {
   const refs = accountRefs(profile);
+  const names = namesIn(profile, ({ id }) => refs.has(id));
   const before = settingsOf(profile);
-  storeSettings(
-    profile,
-    before,
-    meeting.after(
-      before,
-      namesIn(profile, ({ id }) => refs.has(id)),
-      found,
-    ),
-  );
+  storeSettings(profile, before, after(before, names, pull));
   // From now on only the shared entries of these mailboxes count.
   for (const accountId of refs.keys()) {
     const scope = folderAppearanceScope(profile, accountId);

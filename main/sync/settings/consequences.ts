@@ -1,11 +1,16 @@
 import { hash } from 'node:crypto';
 import { type AccountGroup, withValidParents } from '../../../shared/accounts/account-group.ts';
 import { type SavedSearch, withOwnNames } from '../../../shared/search/saved-search.ts';
-import type { Change, Differences, Terms } from './compare.ts';
-import { isUnder, nameOf, stepsOf, UNREAD, type Values } from './form.ts';
+import type { Differences, Terms } from './compare.ts';
+import { addressOf, type Change, isUnder, stepsOf, UNREAD, type Values } from './values.ts';
 
 /** Adds to single changes what must change with them. */
-export function together(found: Differences, own: Values, theirs: Values, { isFirst }: Terms): Differences {
+export function withConsequences(
+  found: Differences,
+  own: Values,
+  theirs: Values,
+  { isFirst }: Terms,
+): Differences {
   const { pull, push, open } = withChosen(found, own, theirs);
   const displaced = isFirst ? pull.flatMap(([address]) => asTemplate(address, own.get(address))) : [];
   const more = [
@@ -21,7 +26,7 @@ function asTemplate(address: string, text: unknown): Change[] {
   if (section !== 'composePreferences' || field !== 'signature' || typeof text !== 'string') return [];
   // A fixed id keeps a repeated attempt from adding the template twice.
   const id = hash('sha256', text).slice(0, 32);
-  return [[nameOf([section, mailbox, 'templates', id]), { id, name: 'Подпись', subject: '', text }]];
+  return [[addressOf([section, mailbox, 'templates', id]), { id, name: 'Подпись', subject: '', text }]];
 }
 
 /** A signature that one side has deleted returns if the other has chosen it for a mailbox or group. */
@@ -62,9 +67,9 @@ function soundPlaces(merged: Map<string, unknown>, changes: readonly Change[]): 
   return [
     ...withOwnNames(searches)
       .filter(isRenamed)
-      .map((search): Change => [nameOf(['savedSearches', search.id]), search]),
+      .map((search): Change => [addressOf(['savedSearches', search.id]), search]),
     ...withValidParents(inOrder, () => true)
       .filter(({ parentId }) => parentId === null)
-      .map(({ id }): Change => [nameOf(['accountGroups', id, 'parentId']), undefined]),
+      .map(({ id }): Change => [addressOf(['accountGroups', id, 'parentId']), undefined]),
   ];
 }

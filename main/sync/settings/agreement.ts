@@ -1,0 +1,79 @@
+import { hash } from 'node:crypto';
+import { stableJson } from '../../kit/input/json-document.ts';
+import { type Address, isOrder, isUnder, keysIn, UNREAD, type Values } from './values.ts';
+
+type Hashes = Readonly<Record<Address, string>>;
+/** What this computer and a service last agreed on, value by value. Both halves differ where the user kept a difference. */
+export type Agreement = { local: Hashes; remote: Hashes };
+export const NOTHING: Agreement = { local: {}, remote: {} };
+
+/** Many values are the same, such as the colour of a mark. */
+const MAX_KNOWN = 10_000;
+const known = new Map<unknown, string>();
+
+export function hashOf(value: unknown): string | undefined {
+  if (value === undefined || value === UNREAD) return undefined;
+  const found = known.get(value) ?? hash('sha256', stableJson({ value }));
+  if (typeof value === 'object') return found;
+  if (known.size > MAX_KNOWN) known.clear();
+  known.set(value, found);
+  return found;
+}
+
+export const isSame = (one: unknown, other: unknown) => one === other || hashOf(one) === hashOf(other);
+
+/** The agreement of two sides that both have these values. */
+export function alike(values: Values): Agreement {
+  const hashes = Object.fromEntries(
+    [...values].flatMap(([address, value]) => {
+      const hash = isOrder(address) ? String(value) : hashOf(value);
+      return hash === undefined ? [] : [[address, hash]];
+    }),
+  );
+  return { local: hashes, remote: hashes };
+}
+
+/** Returns what both sides agree on now. Where they still differ, and outside of `isMet`, the former agreement stays. */
+export function agreedOn(
+  former: Agreement,
+  own: Values,
+  theirs: Values,
+  isMet: (address: Address) => boolean,
+): Agreement {
+  const next = { local: { ...former.local }, remote: { ...former.remote } };
+  const all = [own, theirs].flatMap((side) => [...side.keys()]);
+  for (const address of new Set([...all, ...Object.keys(former.local), ...Object.keys(former.remote)])) {
+    const [here, there] = [own.get(address), theirs.get(address)];
+    if (isOrder(address) ? !isSameOrder(here, there) : !isSame(here, there)) continue;
+    const hash = isOrder(address) ? commonOrder(here, there) : hashOf(here);
+    if (hash) next.local[address] = next.remote[address] = hash;
+    else if (isMet(address)) {
+      delete next.local[address];
+      delete next.remote[address];
+    }
+  }
+  return next;
+}
+
+const commonOrder = (one: unknown, other: unknown) => {
+  const others = new Set(keysIn(other));
+  return keysIn(one)
+    .filter((key) => others.has(key))
+    .join(' ');
+};
+const isSameOrder = (one: unknown, other: unknown) => commonOrder(one, other) === commonOrder(other, one);
+
+/** Differences in these places count as settled until one side changes them again. */
+export function withSettled(
+  { local, remote }: Agreement,
+  own: Values,
+  theirs: Values,
+  places: readonly Address[],
+): Agreement {
+  const differing = [...new Set([...own.keys(), ...theirs.keys()])].filter(
+    (address) => !isOrder(address) && places.some((place) => isUnder(place, address)),
+  );
+  const hashesOf = (side: Values) =>
+    Object.fromEntries(differing.map((address) => [address, hashOf(side.get(address)) ?? '']));
+  return { local: { ...local, ...hashesOf(own) }, remote: { ...remote, ...hashesOf(theirs) } };
+}

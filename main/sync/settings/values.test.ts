@@ -1,0 +1,46 @@
+import fc from 'fast-check';
+import { expect, test } from 'vitest';
+import { randomSettings } from '../../../tests/random-settings.ts';
+import { validateAccount } from '../../accounts/mail-account.ts';
+import { namesIn, namesInCopy, settingsOf } from './stored-settings.ts';
+import { ALL_SETTINGS } from './synced-settings.ts';
+import { type Change, entryAround, isOrder, readValues, UNREAD, withValues } from './values.ts';
+
+const accounts = ['a@mail.ru', 'b@mail.ru'].map((email, index) =>
+  validateAccount({ id: `x${index}`, provider: 'mailru', email, password: 'x' }),
+);
+/** Nothing, something of another version, and a mailbox that isn't here. */
+const ODD = [null, { id: 'odd', accountId: 'gone', kind: 'newer' }, 'gone'];
+
+const withoutOrders = (values: Iterable<Change>) =>
+  [...values].filter(([address]) => !isOrder(address)).sort(([one], [other]) => (one < other ? -1 : 1));
+
+test.each(ALL_SETTINGS.map(({ name, form }) => [name, form] as const))(
+  '%s: what is read can be written there again, and elsewhere, and removed',
+  (name, form) => {
+    fc.assert(
+      fc.property(randomSettings(accounts.map(({ id }) => id)), fc.boolean(), (settings, hasOdd) => {
+        const profile = { accounts, ...settings } as never;
+        const names = namesIn(profile);
+        const read = settingsOf(profile)[name] ?? form.empty;
+        const stored = hasOdd && Array.isArray(read) ? [...ODD, ...read, ...read.slice(0, 1)] : read;
+        const values = readValues(form, stored, names);
+        const known = [...values].filter(([, value]) => value !== UNREAD);
+        const again = withValues(form, stored, known, names);
+        // A list that is changed keeps only the first of two entries with one key.
+        expect(again).toEqual(hasOdd && Array.isArray(read) && known.length > 0 ? [...ODD, ...read] : stored);
+
+        const copy = withValues(form, undefined, known, namesInCopy(accounts)) ?? form.empty;
+        const copied = readValues(form, JSON.parse(JSON.stringify(copy)), namesInCopy(accounts));
+        expect(withoutOrders(copied)).toEqual(withoutOrders(known));
+
+        const removals = new Map(
+          withoutOrders(known).map(([address]) => [entryAround(form, address)?.entry ?? address, undefined]),
+        );
+        const left = readValues(form, withValues(form, stored, [...removals], names), names);
+        expect(withoutOrders(left).filter(([, value]) => value !== UNREAD)).toEqual([]);
+      }),
+      { numRuns: 200 },
+    );
+  },
+);

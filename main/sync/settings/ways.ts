@@ -1,0 +1,46 @@
+import { isRecord } from '../../../shared/records.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
+import { isHandedOver } from '../../settings/handed-over-rules.ts';
+import { accountRefs } from '../../settings/mailbox-scope.ts';
+import { refFor } from './stored-settings.ts';
+import { isOnlyIn, sectionOf } from './synced-settings.ts';
+import { type Address, stepsOf } from './values.ts';
+
+const REFERENCE = /^[0-9a-f]{64}$/;
+
+/** Returns the mailbox that a value belongs to, if any. Only the value of a search or rule tells it. */
+export function mailboxOf(address: Address, value?: unknown): string | undefined {
+  const { accountId, criteria } = (isRecord(value) ? value : {}) as {
+    accountId?: string;
+    criteria?: { accountId?: string };
+  };
+  return stepsOf(address).find((step) => REFERENCE.test(step)) ?? accountId ?? criteria?.accountId;
+}
+
+/**
+ * Returns in which way each value travels: in the server copy or in the document shared with the browser. `moving`: its
+ * mailbox has just been connected for all devices, so it is only read from the copy, until it is in the document.
+ */
+export function waysOf(profile: ProfileDocument) {
+  const { managedDataKey, userId } = profile.sync ?? {};
+  const refs = managedDataKey && userId ? accountRefs(profile) : undefined;
+  const inDocument = profile.workspaceSync?.accounts ?? {};
+  const connected = new Map(
+    profile.accounts.flatMap((account) => {
+      const id = refs?.get(account.id);
+      return id ? [[refFor(account), id in inDocument] as const] : [];
+    }),
+  );
+  const handedOver = new Set(profile.accounts.filter(({ id }) => isHandedOver(profile, id)).map(refFor));
+
+  return (address: Address, value: unknown): 'copy' | 'document' | 'moving' => {
+    const mailbox = mailboxOf(address, value);
+    // The service applies these rules itself, so they don't travel at all.
+    const isTakenOver = sectionOf(address) === 'mailRules' && handedOver.has(mailbox ?? '');
+    if (isTakenOver || isOnlyIn('document', address)) return 'document';
+    if (!refs || isOnlyIn('copy', address)) return 'copy';
+    if (mailbox === undefined) return 'document';
+    const isMoved = connected.get(mailbox);
+    return isMoved === undefined ? 'copy' : isMoved ? 'document' : 'moving';
+  };
+}
