@@ -69,3 +69,13 @@ test("the real end of a file name can't be pushed out of view", async () => {
   expect(name.textContent).toMatch(/^ШИРОКОЕ.*….*\.pdf\.exe$/);
   expect(name.scrollHeight).toBe(name.clientHeight);
 });
+
+test('of thousands of files only those in sight are drawn, and the others as soon as they are scrolled to', async () => {
+  await show(Array.from({ length: 3000 }, (_, index) => file(index, `${index}.txt`)));
+  const drawn = () => document.querySelectorAll('li').length;
+  await expect.element(button(/^0\.txt/)).toBeVisible();
+  expect(drawn()).toBeLessThan(300);
+  window.scrollTo({ top: document.documentElement.scrollHeight });
+  await expect.element(button(/^2999\.txt/)).toBeInViewport();
+  expect(drawn()).toBeLessThan(300);
+});

@@ -5,6 +5,7 @@ import type { AttachmentRef } from '../../shared/mail/operations.ts';
 import { IconButton } from '../kit/controls/icon-button.tsx';
 import { InlineError } from '../kit/controls/inline-error.tsx';
 import { formatAttachmentSize, formatFilename } from '../kit/format.ts';
+import { LongListBlocks } from '../kit/lists/long-list.tsx';
 import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import { useSingleAction } from '../kit/state/single-action.ts';
 import { dropFileFrame, prepareFileFrame } from './file-frame.ts';
@@ -32,8 +33,11 @@ function isCalendarFile({ filename, contentType }: AttachmentInfo): boolean {
 const isPdf = ({ filename, contentType }: AttachmentInfo) =>
   /\.pdf$/i.test(filename) || /^application\/pdf(?:;|$)/i.test(contentType);
 
+/** A letter may have thousands of files, so only those near the visible part are drawn. */
+const BLOCK_SIZE = 40;
+
 export function AttachmentList(props: Props) {
-  const { message, attachments, available, importing, onSave, onPreview, onImport, onZipSaved } = props;
+  const { message, attachments, available, onZipSaved } = props;
   const hasZip = available && attachments.length > 1;
   useEffect(() => dropFileFrame, []);
   return (
@@ -44,44 +48,49 @@ export function AttachmentList(props: Props) {
         onSaved={onZipSaved}
       />
       <ul>
-        {attachments.map((attachment) => {
-          const { index, filename, size } = attachment;
-          const ref = { ...message, index };
-          const prepare = () => void prepareFileFrame(isPdf(attachment) ? 'pdf.html' : 'picture.html');
-          return (
-            <li key={index}>
-              <button type="button" className="attachment" title={filename} onClick={() => onSave(ref)}>
-                <FileText />
-                <span>
-                  <span className="attachment-name">{formatFilename(filename)}</span>
-                  <small>{formatAttachmentSize(size)}</small>
-                </span>
-                <Download />
-              </button>
-              {available && isPreviewableAttachment(attachment) && (
-                <IconButton
-                  label={`Просмотреть ${filename}`}
-                  onPointerEnter={prepare}
-                  onFocus={prepare}
-                  onClick={() => onPreview(ref, filename)}
-                >
-                  <Eye />
-                </IconButton>
-              )}
-              {available && isCalendarFile(attachment) && (
-                <IconButton
-                  label={`Импортировать ${filename} в календарь`}
-                  disabled={importing}
-                  onClick={() => onImport(ref)}
-                >
-                  <CalendarPlus />
-                </IconButton>
-              )}
-            </li>
-          );
-        })}
+        <LongListBlocks items={attachments} blockSize={BLOCK_SIZE}>
+          {(attachment) => <AttachmentEntry key={attachment.index} attachment={attachment} {...props} />}
+        </LongListBlocks>
       </ul>
     </section>
+  );
+}
+
+function AttachmentEntry({ attachment, ...props }: Props & { attachment: AttachmentInfo }) {
+  const { message, available, importing, onSave, onPreview, onImport } = props;
+  const { index, filename, size } = attachment;
+  const ref = { ...message, index };
+  const prepare = () => void prepareFileFrame(isPdf(attachment) ? 'pdf.html' : 'picture.html');
+  return (
+    <li>
+      <button type="button" className="attachment" title={filename} onClick={() => onSave(ref)}>
+        <FileText />
+        <span>
+          <span className="attachment-name">{formatFilename(filename)}</span>
+          <small>{formatAttachmentSize(size)}</small>
+        </span>
+        <Download />
+      </button>
+      {available && isPreviewableAttachment(attachment) && (
+        <IconButton
+          label={`Просмотреть ${filename}`}
+          onPointerEnter={prepare}
+          onFocus={prepare}
+          onClick={() => onPreview(ref, filename)}
+        >
+          <Eye />
+        </IconButton>
+      )}
+      {available && isCalendarFile(attachment) && (
+        <IconButton
+          label={`Импортировать ${filename} в календарь`}
+          disabled={importing}
+          onClick={() => onImport(ref)}
+        >
+          <CalendarPlus />
+        </IconButton>
+      )}
+    </li>
   );
 }
 
