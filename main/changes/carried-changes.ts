@@ -19,8 +19,9 @@ export function carryQueuedChanges(profile: ProfileDocument, before: MailAccount
 }
 
 /**
- * Keeps the queued changes of an account that now uses another server, where its letters have other UIDs: each change
- * searches for its letters there. Changes that might affect other letters are dropped, and the user is told.
+ * Keeps the queued changes of an account whose server was edited. Often it is the same server under another name. If it
+ * isn't, its folders have another UIDVALIDITY, so the changes of letters are refused there. Changes that might affect
+ * other letters are dropped. The user is told in both cases.
  */
 export function carryToOtherServer(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
   const isSameLogin = after.username !== undefined && after.username === before.username;
