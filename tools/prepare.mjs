@@ -27,6 +27,15 @@ const window = {
     'google-chrome',
   ],
 };
+/** It also brings the session's bus and the window that asks for its password. Other keyrings serve as well. */
+const keyring = {
+  'gnome-keyring': [
+    '/usr/share/dbus-1/services/org.freedesktop.secrets.service',
+    'kwalletd5',
+    'kwalletd6',
+    'keepassxc',
+  ],
+};
 const servers = {
   'fonts-noto-color-emoji': ['/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf'],
   xvfb: ['Xvfb'],
@@ -44,15 +53,15 @@ const servers = {
 /** The programs with which `npm run bench` compares. */
 const yardsticks = { isync: ['mbsync'] };
 const needed = {
-  start: window,
+  start: { ...window, ...keyring },
   package: {},
   test: { ...window, ...servers },
   bench: { ...window, ...servers, ...yardsticks },
 }[process.argv[2]];
 
 requireNode();
+await installPrograms();
 installNodePackages();
-installPrograms();
 if (process.argv[2] === 'test') unpackCourier();
 
 /**
@@ -114,22 +123,40 @@ function readPackages(file) {
   return JSON.parse(readFileSync(join(root, file), 'utf8')).packages;
 }
 
-function installPrograms() {
+async function installPrograms() {
   if (process.platform !== 'linux') return;
   const absent = Object.keys(needed).filter((names) => !needed[names].some(isInstalled));
   const missing = [...new Set(absent.flatMap((names) => names.split(' ')))];
   if (missing.length === 0) return;
   const install = ['apt-get', 'install', '-y', '--no-install-recommends', ...missing];
   if (!isInstalled('apt-get')) fail(`These programs are missing. Please install them: ${missing.join(', ')}`);
-  if (process.getuid() !== 0) fail(`Some programs are missing. Please run:\n\n  sudo ${install.join(' ')}\n`);
-  console.log(`Installing ${missing.join(', ')}...`);
-  for (const [command, ...args] of [['apt-get', 'update', '-q'], install]) {
-    const { status } = spawnSync(command, args, {
-      stdio: ['ignore', 'inherit', 'inherit'],
-      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-    });
-    if (status !== 0) fail(`"${[command, ...args].join(' ')}" failed. Please run it yourself.`);
+  const asRoot = process.getuid() === 0 ? [] : ['sudo'];
+  const line = [...asRoot, ...install].join(' ');
+  if (asRoot.length > 0 && !(await agrees(`Some programs are missing. This installs them:\n\n  ${line}\n`))) {
+    fail(`Some programs are missing. Please run:\n\n  ${line}\n`);
   }
+  console.log(`Installing ${missing.join(', ')}...`);
+  const run = (...command) => {
+    const [program, ...args] = [...asRoot, ...command];
+    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+    return spawnSync(program, args, { stdio: ['ignore', 'inherit', 'inherit'], env }).status === 0;
+  };
+  // One unreachable source of packages, which may not even be needed, makes this fail.
+  run('apt-get', 'update', '-q');
+  if (!run(...install)) fail(`"${line}" failed. Please run it yourself.`);
+}
+
+/** Asks in the terminal; without one the answer is no. */
+async function agrees(proposal) {
+  if (!process.stdin.isTTY || !process.stdout.isTTY || !isInstalled('sudo')) return false;
+  // Loaded only here, because an old Node lacks it and must still be told that it is too old.
+  const { createInterface } = await import('node:readline/promises');
+  const terminal = createInterface({ input: process.stdin, output: process.stdout });
+  // Ctrl+C and Ctrl+D close the terminal without an answer.
+  const closed = new Promise((resolve) => terminal.once('close', () => resolve('no')));
+  const answer = await Promise.race([terminal.question(`${proposal}\nRun it now? [Y/n] `), closed]);
+  terminal.close();
+  return /^(y|yes|д|да)?$/i.test(answer.trim());
 }
 
 /**

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 const SUITES: Record<string, string> = { 12: 'bookworm', 13: 'trixie' };
@@ -12,7 +12,10 @@ export const NODE_VERSIONS = Object.keys(NODES);
 
 const run = (command: string, ...args: string[]) => execFileSync(command, args, { stdio: 'inherit' });
 
-/** The files of a minimal Debian with an ordinary user, downloaded once. */
+/**
+ * The files of a minimal Debian, downloaded once. Its ordinary user may run `sudo`, and it can start a session bus, as any
+ * desktop does.
+ */
 export function debianRoot(folder: string, version: string): string {
   const root = join(folder, `debian-${version}`);
   if (existsSync(root)) return root;
@@ -20,11 +23,12 @@ export function debianRoot(folder: string, version: string): string {
   if (!suite) throw new Error(`There is Debian ${DEBIAN_VERSIONS.join(' and ')} to choose from.`);
   const unfinished = `${root}-unfinished`;
   rmSync(unfinished, { recursive: true, force: true });
-  run('debootstrap', '--variant=minbase', '--include=ca-certificates', suite, unfinished);
+  run('debootstrap', '--variant=minbase', '--include=ca-certificates,dbus-daemon,sudo', suite, unfinished);
   for (const file of ['hosts', 'resolv.conf']) copyFileSync(`/etc/${file}`, join(unfinished, 'etc', file));
   // The machine also trusts this computer's certificates, for networks with a certificate of their own.
   copyFileSync('/etc/ssl/certs/ca-certificates.crt', join(unfinished, 'etc/ssl/certs/ca-certificates.crt'));
   run('chroot', unfinished, 'useradd', '--create-home', '--shell', '/bin/bash', 'person');
+  writeFileSync(join(unfinished, 'etc/sudoers.d/person'), 'person ALL=(ALL) NOPASSWD: ALL\n');
   run('chroot', unfinished, 'apt-get', 'update', '-q');
   renameSync(unfinished, root);
   return root;

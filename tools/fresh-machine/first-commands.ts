@@ -12,7 +12,9 @@ export const firstCommands: Record<string, (machine: Machine, log: string) => Pr
   async start(machine, log) {
     const display = await startVirtualDisplay();
     try {
-      const program = machine.start('npm start', { log, DISPLAY: display.name });
+      // In a terminal, where Enter agrees to install what is missing, and in a session whose keyring is still empty.
+      const command = 'dbus-run-session -- script --quiet --return --command "npm start" /dev/null';
+      const program = machine.start(command, { log, DISPLAY: display.name, input: Buffer.from('\n') });
       const isOpen = await comes(program, () => hasWindow(display.name));
       return await end(program, isOpen ? 'opened its window' : undefined);
     } finally {
