@@ -26,7 +26,9 @@ export type Measurement = {
   goal?: number;
 };
 
-const measurements: (() => Promise<Measurement | Measurement[]>)[] = [
+type Measure = () => Promise<Measurement | Measurement[]>;
+
+const quick: Measure[] = [
   startToFirstList,
   firstPage,
   gmailRequests,
@@ -42,15 +44,20 @@ const measurements: (() => Promise<Measurement | Measurement[]>)[] = [
   archiveDownload,
   archiveGrowth,
   archiveWrites,
-  idleProcessorTime,
-  idleLine,
-  workingDay,
+];
+/** These run only by name. The time is in minutes. */
+const long: { measure: Measure; minutes: number }[] = [
+  { measure: idleProcessorTime, minutes: 12 },
+  { measure: idleLine, minutes: 22 },
+  { measure: workingDay, minutes: 42 },
 ];
 
 // `npm run bench start` runs only the measurements with "start" in their function's name.
-const wanted = process.argv[2]?.toLowerCase() ?? '';
+const wanted = process.argv[2]?.toLowerCase();
+const all = [...quick, ...long.map(({ measure }) => measure)];
+const chosen = wanted === undefined ? quick : all.filter(({ name }) => name.toLowerCase().includes(wanted));
 printLine('what', 'Velmora', 'yardstick', 'times', 'at most', 'met');
-for (const measure of measurements.filter(({ name }) => name.toLowerCase().includes(wanted))) {
+for (const measure of chosen) {
   for (const { name, value, unit = 'ms', yardstick, goal } of [await measure()].flat()) {
     const figure = (amount?: number) => (amount === undefined ? '' : `${Math.round(amount)} ${unit}`);
     printLine(
@@ -62,6 +69,11 @@ for (const measure of measurements.filter(({ name }) => name.toLowerCase().inclu
       goal === undefined ? '' : value <= goal ? 'yes' : 'NO',
     );
   }
+}
+if (wanted === undefined) {
+  console.log('\nThese take longer:');
+  for (const { measure, minutes } of long)
+    console.log(`  npm run bench ${measure.name}  # ${minutes} minutes`);
 }
 process.exit();
 
