@@ -3,7 +3,7 @@ import { dirname, join, normalize, relative } from 'node:path';
 
 /**
  * The folders of each half, from the bottom to the top. A file imports from its own folder and the folders listed before it;
- * files directly in `main/` and `page/` are above all folders. In `page/`, types may be imported from anywhere.
+ * files directly in `main/` and `page/` are above all folders.
  */
 const LAYERS: Record<string, readonly string[]> = {
   main: [
@@ -67,7 +67,7 @@ const HALVES: Record<string, readonly string[]> = {
 };
 
 const ROOT = join(import.meta.dirname, '..');
-const IMPORT = /^(?:import|export)\s+(type\s)?[^'";]*?from\s+'(\.[^']+)'|^import\s+'(\.[^']+)'/gm;
+const IMPORT = /^(?:import|export)\s[^'";]*?from\s+'(\.[^']+)'|^import\s+'(\.[^']+)'/gm;
 
 const problems = Object.keys(HALVES)
   .flatMap((half) =>
@@ -79,16 +79,13 @@ const problems = Object.keys(HALVES)
 for (const problem of problems) console.error(problem);
 if (problems.length > 0) process.exit(1);
 
-type Import = { path: string; isType: boolean };
-
-function importsOf(file: string): Import[] {
-  return [...readFileSync(join(ROOT, file), 'utf8').matchAll(IMPORT)].map(([, type, from, effect]) => ({
-    path: relative(ROOT, normalize(join(ROOT, dirname(file), from ?? effect ?? ''))),
-    isType: type !== undefined,
-  }));
+function importsOf(file: string): string[] {
+  return [...readFileSync(join(ROOT, file), 'utf8').matchAll(IMPORT)].map(([, from, effect]) =>
+    relative(ROOT, normalize(join(ROOT, dirname(file), from ?? effect ?? ''))),
+  );
 }
 
-function problemOf(file: string, { path, isType }: Import): string | undefined {
+function problemOf(file: string, path: string): string | undefined {
   const [half = '', folder = ''] = placeOf(file);
   const [otherHalf = '', otherFolder = ''] = placeOf(path);
   if (half !== otherHalf) {
@@ -100,7 +97,7 @@ function problemOf(file: string, { path, isType }: Import): string | undefined {
   if (unknown) return `${half}/${unknown} has no place in the order of tools/import-directions.ts`;
   const isDownwards =
     folder === '' || (otherFolder !== '' && order.indexOf(otherFolder) < order.indexOf(folder));
-  return (isType && half === 'page') || isDownwards ? undefined : `${file} imports upwards: ${path}`;
+  return isDownwards ? undefined : `${file} imports upwards: ${path}`;
 }
 
 /** Returns the half and the folder of a file; the folder is empty for a file directly in its half. */

@@ -9,7 +9,6 @@ import { runBatchMessages } from '../messages/actions/batch-messages.ts';
 import { bulkActionsFor } from '../messages/actions/bulk-actions.ts';
 import { openMessagePlace } from '../messages/actions/message-place.ts';
 import { listNotices } from '../messages/list/list-notices.ts';
-import { connectionText } from '../model/list-texts.ts';
 import { inboxUnreadTotal } from '../model/sidebar-folders.ts';
 import { listedMessage } from '../testing/listed-message.ts';
 import {
@@ -20,6 +19,7 @@ import {
   wholeMessage,
 } from '../testing/scripted-bridge.ts';
 import { SimulatedInboxes } from '../testing/simulated-inboxes.ts';
+import { connectionText } from '../workspace/list-texts.ts';
 import { desktopMail } from '../workspace/mail-service.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { EMPTY_SEARCH, initialStateSnapshot } from '../workspace/workspace-state.ts';

@@ -1,8 +1,7 @@
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { memoizeLast } from '../kit/state/memoize.ts';
-import type { WorkspaceState } from '../workspace/workspace-state.ts';
-import { foldersOf } from './known-folders.ts';
+import { type FolderFacts, foldersOf } from './known-folders.ts';
 import { senderNameOf } from './sender-name.ts';
 import { folderLabelOf, standardFolderOf } from './standard-folders.ts';
 
@@ -66,14 +65,14 @@ const groupsFor = memoizeLast(
   (
     messages: readonly MessageSummary[],
     mode: GroupingMode,
-    folderList: WorkspaceState['folderList'],
-    scope: WorkspaceState['scope'],
+    folderList: FolderFacts['folderList'],
+    scope: FolderFacts['scope'],
   ) => buildMessageGroups(messages, mode, (message) => foldersOf(message, { folderList, scope })),
 );
 
 export function shownGroups(
-  state: WorkspaceState,
+  { folderList, scope }: FolderFacts,
   { messages, listMode }: { messages: readonly MessageSummary[]; listMode: GroupingMode },
 ): MessageGroup[] {
-  return groupsFor(messages, listMode, state.folderList, state.scope);
+  return groupsFor(messages, listMode, folderList, scope);
 }

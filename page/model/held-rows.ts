@@ -1,6 +1,6 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import type { OpenMessage } from '../workspace/workspace-state.ts';
 import { messageKey } from './message-keys.ts';
+import type { OpenMessage } from './open-message.ts';
 
 /** Rows that stay in the list although it has changed. */
 export type HeldRows = {

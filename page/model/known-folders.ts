@@ -1,10 +1,11 @@
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import type { WorkspaceState } from '../workspace/workspace-state.ts';
 
 const NO_FOLDERS: MailFolder[] = [];
 
-type FolderFacts = Pick<WorkspaceState, 'folderList' | 'scope'>;
+/** The folders of the selected account. */
+export type FolderList = { accountId: string; folders: MailFolder[]; error?: string };
+export type FolderFacts = { folderList: FolderList | undefined; scope: { accountId?: string } };
 
 export function selectedAccountFolders({ folderList, scope }: FolderFacts): MailFolder[] {
   return folderList && folderList.accountId === scope.accountId ? folderList.folders : NO_FOLDERS;

@@ -3,6 +3,8 @@ import type { MailRule } from '../../shared/rules/mail-rule.ts';
 import { isLine } from '../../shared/text.ts';
 
 export type RuleProposal = Pick<MailRule, 'accountId' | 'from' | 'subject'>;
+/** The folder whose menu opens the form for a new rule. */
+export type RuleDestination = { accountId: string; path: string; spam: boolean };
 type Listed = Pick<MessageSummary, 'accountId' | 'from' | 'subject'>;
 
 /** The condition that matches all these letters of one mailbox: their sender, or else their subject. */

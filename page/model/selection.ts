@@ -1,5 +1,4 @@
 import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
-import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import { messageKey } from './message-keys.ts';
 
 /** All messages of one sender on all pages. `messages` is missing while they are being collected. */
@@ -38,7 +37,13 @@ export function isCollecting(selection: MessageSelection | undefined): boolean {
 }
 
 /** Whether actions on messages must wait: another action is running, or a sender's messages are still being collected. */
-export function areMessagesBusy({ busy, selection }: Pick<WorkspaceState, 'busy' | 'selection'>): boolean {
+export function areMessagesBusy({
+  busy,
+  selection,
+}: {
+  busy: boolean;
+  selection: MessageSelection | undefined;
+}): boolean {
   return busy || isCollecting(selection);
 }
 

@@ -1,7 +1,5 @@
 import { isInbox, type MailFolder } from '../../shared/mail/folder.ts';
 import { memoizeLast } from '../kit/state/memoize.ts';
-import type { WorkspaceState } from '../workspace/workspace-state.ts';
-import type { WorkspaceView } from '../workspace/workspace-view.ts';
 import { DEFAULT_FOLDERS, resolveDefaultFolders } from './standard-folders.ts';
 
 /** The folders of an account for the tree, with Russian names for the standard ones. */
@@ -20,7 +18,10 @@ export const sidebarFolders = memoizeLast(
 );
 
 /** Unread messages in the inboxes of the selected accounts, or 0 while one of the counts is unknown. */
-export function inboxUnreadTotal(state: WorkspaceState, { accountsInScope }: WorkspaceView): number {
-  const counts = accountsInScope.map(({ id }) => state.inboxUnread[id]);
+export function inboxUnreadTotal(
+  { inboxUnread }: { inboxUnread: Record<string, number> },
+  { accountsInScope }: { accountsInScope: readonly { id: string }[] },
+): number {
+  const counts = accountsInScope.map(({ id }) => inboxUnread[id]);
   return counts.includes(undefined) ? 0 : counts.reduce<number>((sum, count) => sum + (count ?? 0), 0);
 }

@@ -2,8 +2,9 @@ import { ShieldCheck } from 'lucide-react';
 import { allowsExternalMailImage, exactSender } from '../../shared/mail/external-images.ts';
 import { memoizeLast } from '../kit/state/memoize.ts';
 import { letterKey, messageKey, messageRef } from '../model/message-keys.ts';
+import type { OpenMessage } from '../model/open-message.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
-import type { OpenMessage, WorkspaceState } from '../workspace/workspace-state.ts';
+import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import { documentHasRemoteImages, type ExternalImageSource } from './external-images.ts';
 import { ReaderImageControls } from './reader-image-controls.tsx';
 

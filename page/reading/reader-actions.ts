@@ -4,8 +4,8 @@ import { formatCalendarImportSummary } from '../calendar/import-summary.ts';
 import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import { errorMessage } from '../kit/process/error-message.ts';
 import { messageKey } from '../model/message-keys.ts';
+import type { OpenMessage } from '../model/open-message.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
-import type { OpenMessage } from '../workspace/workspace-state.ts';
 
 declare module '../workspace/workspace.ts' {
   interface Workspace {

@@ -13,7 +13,7 @@ import {
 } from '../messages/list/message-indicators.tsx';
 import { countHint, type KnownThread, shownThreadCount } from '../messages/list/thread-count.ts';
 import { messageKey, messageRef } from '../model/message-keys.ts';
-import type { OpenMessage } from '../workspace/workspace-state.ts';
+import type { OpenMessage } from '../model/open-message.ts';
 
 type Props = {
   message: OpenMessage;

@@ -17,10 +17,10 @@ import { IconButton } from '../kit/controls/icon-button.tsx';
 import { openMessagePlace } from '../messages/actions/message-place.ts';
 import { readingPosition } from '../messages/reading/reading-sequence.ts';
 import { messageKey } from '../model/message-keys.ts';
+import type { OpenMessage } from '../model/open-message.ts';
 import { areMessagesBusy } from '../model/selection.ts';
 import { reminderFor } from '../reminders/remind-later.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
-import type { OpenMessage } from '../workspace/workspace-state.ts';
 
 export function ReaderToolbar({ message }: { message: OpenMessage }) {
   const { workspace, state, view } = useWorkspace();

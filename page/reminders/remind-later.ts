@@ -1,7 +1,8 @@
 import { LOCAL_MAIL_REMINDER_SCOPE } from '../../shared/reminders/mail-reminder.ts';
 import { messageRef } from '../model/message-keys.ts';
+import type { OpenMessage } from '../model/open-message.ts';
 import type { DialogRequests } from '../workspace/dialog-requests.ts';
-import type { OpenMessage, WorkspaceState } from '../workspace/workspace-state.ts';
+import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
 
 /**

@@ -1,12 +1,10 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import { isInbox } from '../../shared/mail/folder.ts';
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
-import type { RuleProposal } from '../model/rule-proposal.ts';
+import type { RuleDestination, RuleProposal } from '../model/rule-proposal.ts';
 
 /** A rule in the form, whose action may not be chosen yet. */
 export type EditedRule = Omit<MailRule, 'action'> & { action?: MailRule['action'] };
-/** The folder whose menu opened the form. */
-export type RuleDestination = { accountId: string; path: string; spam: boolean };
 
 export const RULE_ACTION_LABELS: Record<MailRule['action'], string> = {
   read: 'Отметить прочитанным',

@@ -9,9 +9,9 @@ import { SectionIntro, Setting } from '../kit/controls/setting.tsx';
 import { confirmStep } from '../kit/overlays/confirm.tsx';
 import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import { UpdateSettingsSection } from '../update/update-settings-section.tsx';
+import type { SettingsSectionProps } from '../workspace/settings-section.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { AccountRow } from './account-row.tsx';
-import type { SettingsSectionProps } from './settings-sections.ts';
 import './account-list.css';
 
 export function AccountList({ busy, run }: SettingsSectionProps) {

@@ -5,8 +5,9 @@ import { SectionTabs } from '../kit/controls/section-tabs.tsx';
 import { Modal } from '../kit/overlays/modal.tsx';
 import { useSingleAction } from '../kit/state/single-action.ts';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
+import type { OwnWork } from '../workspace/settings-section.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
-import { type OwnWork, SETTINGS_SECTIONS } from './settings-sections.ts';
+import { SETTINGS_SECTIONS } from './settings-sections.ts';
 
 export default function SettingsDialog({ workspace, request, onClose }: DialogProps<'settings'>) {
   const { state } = useWorkspace();

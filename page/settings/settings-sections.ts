@@ -2,20 +2,9 @@ import type { ComponentType } from 'react';
 import { GoogleCalendarSettings } from '../calendar/google/google-calendar-settings.tsx';
 import { SyncSection } from '../sync/sync-section.tsx';
 import type { SettingsTab } from '../workspace/dialog-requests.ts';
+import type { SettingsSectionProps } from '../workspace/settings-section.ts';
 import { AccountList } from './account-list.tsx';
 import { AppearanceSettings } from './appearance-settings.tsx';
-
-export type OwnWork = { cancel: (() => void) | undefined };
-
-export type SettingsSectionProps = {
-  /** Whether an action is running. Only one runs at a time. */
-  busy: boolean;
-  run: (action: () => Promise<void>) => Promise<void>;
-  clearFailure: () => void;
-  onClose: () => void;
-  /** Reports work that the section runs by itself, and how closing the settings can cancel it. */
-  onOwnWork: (work: OwnWork | undefined) => void;
-};
 
 type SettingsSection = {
   tab: SettingsTab;

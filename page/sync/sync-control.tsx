@@ -1,6 +1,6 @@
 import { LoaderCircle, type LucideIcon } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import type { SettingsSectionProps } from '../settings/settings-sections.ts';
+import type { SettingsSectionProps } from '../workspace/settings-section.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 
 type SyncStep =

@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import type { TransferPreview } from '../../shared/sync/operations.ts';
 import { InlineError } from '../kit/controls/inline-error.tsx';
 import { SectionIntro, Setting } from '../kit/controls/setting.tsx';
-import type { SettingsSectionProps } from '../settings/settings-sections.ts';
+import type { SettingsSectionProps } from '../workspace/settings-section.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { AccountsFileDialog } from './accounts-file-dialog.tsx';
 import { AutomaticSync } from './automatic-sync.tsx';

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { messageKey } from '../model/message-keys.ts';
+import type { OpenMessage } from '../model/open-message.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
-import type { OpenMessage } from '../workspace/workspace-state.ts';
 import { canTranslateHere, deviceTranslationEnvironment } from './device-translator.ts';
 import { createLetterTranslation } from './letter-translation.ts';
 

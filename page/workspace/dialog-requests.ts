@@ -6,8 +6,7 @@ import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
 import type { AttachmentRef } from '../../shared/mail/operations.ts';
-import type { RuleProposal } from '../model/rule-proposal.ts';
-import type { RuleDestination } from '../rules/edited-rule.ts';
+import type { RuleDestination, RuleProposal } from '../model/rule-proposal.ts';
 import type { Workspace } from './workspace.ts';
 
 export type SettingsTab = 'sync' | 'accounts' | 'calendars' | 'appearance';

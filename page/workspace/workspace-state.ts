@@ -1,16 +1,14 @@
 import type { ReminderNotice } from '../../shared/bridge/desktop-bridge.ts';
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
-import type { FormattedMessage } from '../../shared/mail/document.ts';
-import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MailAction } from '../../shared/mail/listing.ts';
-import type { MessageSummary } from '../../shared/mail/message.ts';
 import type { ContextMenuAnchor } from '../kit/overlays/context-menu.tsx';
-import type { AutoAdvance, RetainedMessages } from '../messages/reading/reading-sequence.ts';
-import type { ReadingWalk } from '../messages/reading/reading-walk.ts';
 import { type LocalAppearance, loadAppearance } from '../model/appearance.ts';
 import { EMPTY_FEED, type MailFeed } from '../model/feed-state.ts';
 import type { GroupingMode } from '../model/grouping.ts';
 import type { HeldRows } from '../model/held-rows.ts';
+import type { FolderList } from '../model/known-folders.ts';
+import type { OpenMessage } from '../model/open-message.ts';
+import type { AutoAdvance, ReadingWalk, RetainedMessages } from '../model/reading-walk.ts';
 import type { SearchOptions } from '../model/search-criteria.ts';
 import type { MessageSelection } from '../model/selection.ts';
 import type { OpenDialog } from './dialog-requests.ts';
@@ -21,10 +19,6 @@ export type MailScope = { accountId?: string; groupId?: string };
 export type ListSearch = { query: string; options: SearchOptions; unreadOnly: boolean };
 type GlobalSearch = ListSearch & { savedId?: string };
 
-/** The open letter: first with the list's data, then complete. */
-export type OpenMessage = MessageSummary & Partial<FormattedMessage>;
-
-export type FolderList = { accountId: string; folders: MailFolder[]; error?: string };
 type UndoRecord = { text: string; actions: MailAction[] };
 
 export type WorkspaceState = {

@@ -10,13 +10,14 @@ import { collectGroupAccountIds } from '../model/account-groups.ts';
 import type { GroupingMode } from '../model/grouping.ts';
 import { withHeldRows } from '../model/held-rows.ts';
 import { collapseEmailCopies } from '../model/message-lists.ts';
+import type { OpenMessage } from '../model/open-message.ts';
 import {
   buildListQuery,
   criteriaKey,
   hasSearchCriteria,
   normalizeSearchCriteria,
 } from '../model/search-criteria.ts';
-import type { ListSearch, MailScope, OpenMessage, WorkspaceState } from './workspace-state.ts';
+import type { ListSearch, MailScope, WorkspaceState } from './workspace-state.ts';
 
 /** Everything that the screen derives from the state. */
 export type WorkspaceView = ReturnType<ReturnType<typeof createViewDeriver>>;

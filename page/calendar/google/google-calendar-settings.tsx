@@ -3,7 +3,7 @@ import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { GoogleCalendarState } from '../../../shared/calendar/google-calendar.ts';
 import { InlineError } from '../../kit/controls/inline-error.tsx';
 import { confirmStep } from '../../kit/overlays/confirm.tsx';
-import type { SettingsSectionProps } from '../../settings/settings-sections.ts';
+import type { SettingsSectionProps } from '../../workspace/settings-section.ts';
 import {
   createGoogleCalendar,
   type GoogleCalendar,

@@ -1,6 +1,6 @@
 import { memoizeLast } from '../../kit/state/memoize.ts';
 import { messageKey } from '../../model/message-keys.ts';
-import type { OpenMessage } from '../../workspace/workspace-state.ts';
+import type { OpenMessage } from '../../model/open-message.ts';
 
 type Part = { id: number; messages: readonly OpenMessage[] };
 

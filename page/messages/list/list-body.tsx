@@ -1,8 +1,8 @@
 import { LoaderCircle } from 'lucide-react';
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { shownGroups } from '../../model/grouping.ts';
-import { filtersActive, isFeedFailing } from '../../model/list-texts.ts';
 import { messageKey } from '../../model/message-keys.ts';
+import { filtersActive, isFeedFailing } from '../../workspace/list-texts.ts';
 import { useWorkspace } from '../../workspace/workspace.ts';
 import { hasNextPage } from '../feed/feed-merge.ts';
 import { DraftRows } from './draft-rows.tsx';

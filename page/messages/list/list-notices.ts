@@ -1,7 +1,7 @@
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import { needsSignIn } from '../../accounts/connection-status.ts';
 import { pluralRu } from '../../kit/format.ts';
-import { copiesToTell } from '../../model/list-texts.ts';
+import { copiesToTell } from '../../workspace/list-texts.ts';
 import type { WorkspaceState } from '../../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../../workspace/workspace-view.ts';
 

@@ -3,12 +3,13 @@ import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import { colorAt } from '../../accounts/account-colors.ts';
 import { formatListDate } from '../../kit/format.ts';
 import { useNearness, watchNearness } from '../../kit/lists/nearness.ts';
+import type { FolderList } from '../../model/known-folders.ts';
 import { foldersOf } from '../../model/known-folders.ts';
 import { messageKey } from '../../model/message-keys.ts';
+import type { OpenMessage } from '../../model/open-message.ts';
 import { type MessageSelection, selectionKey } from '../../model/selection.ts';
 import { folderLabelOf } from '../../model/standard-folders.ts';
 import type { Workspace } from '../../workspace/workspace.ts';
-import type { FolderList, OpenMessage } from '../../workspace/workspace-state.ts';
 import { MessageRow } from './message-row.tsx';
 
 type RowFacts = {

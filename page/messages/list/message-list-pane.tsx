@@ -1,10 +1,10 @@
 import { ArchiveRestore, ArrowRightLeft, RefreshCw, Rows3, X } from 'lucide-react';
 import { useRef } from 'react';
 import { IconButton } from '../../kit/controls/icon-button.tsx';
-import { connectionText, isSendingChanges, listTitle, listTotal } from '../../model/list-texts.ts';
 import { isSelecting } from '../../model/selection.ts';
 import { ListFilters, SearchField, SearchScope } from '../../search/search-field.tsx';
 import { LANDMARKS } from '../../workspace/landmarks.ts';
+import { connectionText, isSendingChanges, listTitle, listTotal } from '../../workspace/list-texts.ts';
 import { PaneResizeHandle } from '../../workspace/pane-resize-handle.tsx';
 import { useWorkspace } from '../../workspace/workspace.ts';
 import { RowMenu, SelectionToggle, SelectionToolbar } from '../selection/selection-controls.tsx';

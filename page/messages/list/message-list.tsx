@@ -1,9 +1,9 @@
 import { memo, useRef, useState } from 'react';
 import { useNearness, watchNearness } from '../../kit/lists/nearness.ts';
 import { messageKey } from '../../model/message-keys.ts';
+import type { OpenMessage } from '../../model/open-message.ts';
 import { isCollecting } from '../../model/selection.ts';
 import { useWorkspace } from '../../workspace/workspace.ts';
-import type { OpenMessage } from '../../workspace/workspace-state.ts';
 import { createLastingParts } from './lasting-parts.ts';
 import { type ListFacts, MessageBlock, sameStretch, useEstimatedHeight } from './message-block.tsx';
 

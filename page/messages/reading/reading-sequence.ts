@@ -5,6 +5,13 @@ import { groupOf, shownGroups } from '../../model/grouping.ts';
 import { foldersOf } from '../../model/known-folders.ts';
 import { messageKey } from '../../model/message-keys.ts';
 import { mergeRetainedMessages } from '../../model/message-lists.ts';
+import {
+  type AutoAdvance,
+  inReadingOrder,
+  lettersAround,
+  placesBeside,
+  withMissedLetters,
+} from '../../model/reading-walk.ts';
 import type { RowPositions } from '../../model/selection.ts';
 import type { WorkspaceBase } from '../../workspace/workspace-base.ts';
 import type { WorkspaceState } from '../../workspace/workspace-state.ts';
@@ -12,20 +19,6 @@ import type { WorkspaceView } from '../../workspace/workspace-view.ts';
 import type { MessageOperations } from '../actions/message-operations.ts';
 import type { MessageFeed } from '../feed/message-feed.ts';
 import { cursorSignature } from '../selection/sender-walk.ts';
-import { inReadingOrder, lettersAround, placesBeside, withMissedLetters } from './reading-walk.ts';
-
-/** Messages opened from a group of unread ones. They stay in its reading sequence after they were read. */
-export type RetainedMessages = { view: string; group: string; messages: MessageSummary[] };
-
-/** A pending step to a next message that is not loaded yet. */
-export type AutoAdvance = {
-  view: string;
-  group: string;
-  anchor: string;
-  readRevision: number;
-  visited: ReadonlySet<string>;
-  status: 'ready' | 'loading' | 'interrupted' | 'failed';
-};
 
 const PLACE = ['view', 'group', 'anchor', 'readRevision'] as const;
 

@@ -1,11 +1,11 @@
 import type { MessageSummary } from '../../../shared/mail/message.ts';
 import { errorMessage } from '../../kit/process/error-message.ts';
-import { failureLines, viewFolderLabel } from '../../model/list-texts.ts';
 import { messageKey } from '../../model/message-keys.ts';
 import { collapseEmailCopies } from '../../model/message-lists.ts';
 import { filterSummaryLabel } from '../../model/search-criteria.ts';
 import { type MessageSelection, selectionKey } from '../../model/selection.ts';
 import { focusListHeading } from '../../workspace/landmarks.ts';
+import { failureLines, viewFolderLabel } from '../../workspace/list-texts.ts';
 import { readerClosed } from '../../workspace/navigation.ts';
 import { isNarrowLayout } from '../../workspace/pane-layout.ts';
 import type { WorkspaceBase } from '../../workspace/workspace-base.ts';

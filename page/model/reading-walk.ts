@@ -1,7 +1,7 @@
-import type { MessageSummary } from '../../../shared/mail/message.ts';
-import { memoizeLast } from '../../kit/state/memoize.ts';
-import { messageKey } from '../../model/message-keys.ts';
-import type { RowPositions } from '../../model/selection.ts';
+import type { MessageSummary } from '../../shared/mail/message.ts';
+import { memoizeLast } from '../kit/state/memoize.ts';
+import { messageKey } from './message-keys.ts';
+import type { RowPositions } from './selection.ts';
 
 /**
  * The path of a reader through the list. Servers return letters by arrival and the list sorts them by date, so a new
@@ -13,6 +13,19 @@ export type ReadingWalk = {
   detours: readonly { after: string; keys: readonly string[] }[];
   /** The neighbours of the open letter when it was opened, nearest first. */
   around?: { open: string; before: readonly string[]; after: readonly string[] };
+};
+
+/** Messages opened from a group of unread ones. They stay in its reading sequence after they were read. */
+export type RetainedMessages = { view: string; group: string; messages: MessageSummary[] };
+
+/** A pending step to a next message that is not loaded yet. */
+export type AutoAdvance = {
+  view: string;
+  group: string;
+  anchor: string;
+  readRevision: number;
+  visited: ReadonlySet<string>;
+  status: 'ready' | 'loading' | 'interrupted' | 'failed';
 };
 
 export function lettersAround(order: readonly MessageSummary[], open: string): ReadingWalk['around'] {

@@ -1,11 +1,11 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import { pluralRu } from '../kit/format.ts';
-import type { WorkspaceState } from '../workspace/workspace-state.ts';
-import type { WorkspaceView } from '../workspace/workspace-view.ts';
-import { selectedAccountFolders } from './known-folders.ts';
-import { filterSummaryLabel } from './search-criteria.ts';
-import { sidebarFolders } from './sidebar-folders.ts';
-import { DEFAULT_FOLDERS } from './standard-folders.ts';
+import { selectedAccountFolders } from '../model/known-folders.ts';
+import { filterSummaryLabel } from '../model/search-criteria.ts';
+import { sidebarFolders } from '../model/sidebar-folders.ts';
+import { DEFAULT_FOLDERS } from '../model/standard-folders.ts';
+import type { WorkspaceState } from './workspace-state.ts';
+import type { WorkspaceView } from './workspace-view.ts';
 
 export function viewFolderLabel(state: WorkspaceState): string {
   const { folder, exactFolder, scope, inboxUnread } = state;

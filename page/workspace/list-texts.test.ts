@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
-import { initialStateSnapshot, initialWorkspaceState } from '../workspace/workspace-state.ts';
-import type { WorkspaceView } from '../workspace/workspace-view.ts';
 import { connectionText } from './list-texts.ts';
+import { initialStateSnapshot, initialWorkspaceState } from './workspace-state.ts';
+import type { WorkspaceView } from './workspace-view.ts';
 
 const mailbox = (id: string): PublicMailAccount => ({
   id,
