@@ -53,7 +53,7 @@ async function storeLetter(first: MailAccount): Promise<void> {
     ...{ auditTo: 0, auditAfter: Date.now() + 3_600_000 },
   };
   await imap.archive.setFolder('a', 'INBOX', state);
-  await putLetter(imap.archive, testMessage(1));
+  await putLetter(imap.archive, { ...testMessage(1), preview: 'Здравствуйте!' });
 }
 
 /** The profile after the first account has been replaced by each of the others in turn. */

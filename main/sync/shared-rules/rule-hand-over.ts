@@ -1,15 +1,20 @@
-import { type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
+import { type MailRule, mailRules, withoutTwins } from '../../../shared/rules/mail-rule.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { sameSession } from '../session/session-keeper.ts';
 import type { SyncSession } from '../session/sync-session.ts';
 import { connectedAccounts } from './rule-scopes.ts';
-import { connectionChanged, type createRulesClient, type SharedMailRulesSnapshot } from './rules-client.ts';
+import {
+  checkedRules,
+  connectionChanged,
+  type createRulesClient,
+  type SharedMailRulesSnapshot,
+} from './rules-client.ts';
 
 const AT_ONCE = 100;
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
-  client: Pick<ReturnType<typeof createRulesClient>, 'handOver'>;
+  client: Pick<ReturnType<typeof createRulesClient>, 'handOver' | 'save'>;
   onHandoff?: () => void;
 };
 
@@ -37,6 +42,22 @@ export function createRuleHandOver({ load, mutate, client, onHandoff }: Dependen
     onHandoff?.();
   }
 
+  /**
+   * Another computer has handed over its rules for these mailboxes, and the service takes over a mailbox only once. The rules
+   * that only this computer has are therefore saved like new ones. Repeating that after a failure adds none twice.
+   */
+  async function join(
+    session: SyncSession,
+    snapshot: SharedMailRulesSnapshot,
+    mailboxes: readonly [connectionId: string, accountId: string][],
+  ): Promise<SharedMailRulesSnapshot> {
+    const theirs = checkedRules(snapshot);
+    const ours = sharedRules(await load(), session, mailboxes);
+    const missing = ours.filter(({ id }) => !theirs.some((rule) => rule.id === id));
+    const all = withoutTwins([...theirs, ...missing], [theirs, missing]);
+    return all.length > theirs.length ? client.save(session, snapshot.revision, all) : snapshot;
+  }
+
   return async (
     session: SyncSession,
     snapshot: SharedMailRulesSnapshot,
@@ -55,31 +76,39 @@ export function createRuleHandOver({ load, mutate, client, onHandoff }: Dependen
     );
     const isRecorded = ([connectionId, accountId]: [string, string]) =>
       profile.mailRulesCloudAccounts?.[accountId] === connectionId;
+    const isImported = ([connectionId]: [string, string]) => snapshot.imported.includes(connectionId);
+    let latest = snapshot;
+    /** Returns false if the rules don't fit on the service. They stay on this computer, where the user can delete some. */
+    async function give(mailboxes: [string, string][], send: () => Promise<SharedMailRulesSnapshot>) {
+      try {
+        latest = await send();
+        return true;
+      } catch (error) {
+        if (errorCode(error) !== 'mail_rules_limit') throw error;
+        await record(session, mailboxes, false);
+        for (const [, accountId] of mailboxes) refused.set(accountId, state(accountId, latest));
+        return false;
+      }
+    }
+
     const unrecorded = candidates.filter((mailbox) => !isRecorded(mailbox));
-    if (unrecorded.length > 0) await record(session, unrecorded, true);
+    const joining = unrecorded.filter(isImported);
+    const isJoined = joining.length === 0 || (await give(joining, () => join(session, snapshot, joining)));
+    const taken = isJoined ? unrecorded : unrecorded.filter((mailbox) => !isImported(mailbox));
+    if (taken.length > 0) await record(session, taken, true);
 
     // A mailbox without rules here is handed over too: rules that the service gets later are then known to be its own.
     const hasRules = ([connectionId, accountId]: [string, string]) =>
       rulesOf(accountId).length > 0 || snapshot.rules.some((rule) => rule.accountId === connectionId);
-    const waiting = candidates.filter(
-      (mailbox) => !snapshot.imported.includes(mailbox[0]) && hasRules(mailbox),
-    );
-    let latest = snapshot;
+    const waiting = candidates.filter((mailbox) => !isImported(mailbox) && hasRules(mailbox));
     for (let index = 0; index < waiting.length; index += AT_ONCE) {
       const mailboxes = waiting.slice(index, index + AT_ONCE);
       const rules = sharedRules(await load(), session, mailboxes);
       if (!latest.contactFolderRules && rules.some(({ fromMatch }) => fromMatch)) {
         throw new UserError('Для папок контактов требуется обновление сервера Velmora Sync.');
       }
-      try {
-        const connectionIds = mailboxes.map(([connectionId]) => connectionId);
-        latest = await client.handOver(session, connectionIds, rules);
-      } catch (error) {
-        if (errorCode(error) !== 'mail_rules_limit') throw error;
-        // After a clear refusal the rules stay on this computer, where the user can delete some.
-        await record(session, mailboxes, false);
-        for (const [, accountId] of mailboxes) refused.set(accountId, state(accountId, latest));
-      }
+      const connectionIds = mailboxes.map(([connectionId]) => connectionId);
+      await give(mailboxes, () => client.handOver(session, connectionIds, rules));
     }
     return latest;
   };
