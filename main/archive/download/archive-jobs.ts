@@ -78,11 +78,11 @@ export class ArchiveJobs {
     );
   }
 
-  /** The first due job that `isIdle` accepts. Folder lists come before folders, and the inbox before other folders. */
-  next(isIdle: (job: ArchiveJob) => boolean): ArchiveJob | undefined {
+  /** The job that is due first. Folder lists come before folders, and the inbox before other folders. */
+  next(): ArchiveJob | undefined {
     // If reading the folder list has failed, the account's folders aren't tried either.
     const runnable = this.#all().filter(
-      (job) => isIdle(job) && (job.path === undefined || !this.#catalogs.get(job.accountId)?.error),
+      (job) => job.path === undefined || !this.#catalogs.get(job.accountId)?.error,
     );
     return runnable.reduce<ArchiveJob | undefined>(
       (first, job) => (first && comparePlaces(first, job) <= 0 ? first : job),

@@ -21,7 +21,7 @@ export type Allowance = {
 /** Keeps a mailbox's download below the provider's daily limit. */
 export function createDailyTraffic(notes: AccountNotes) {
   return async (account: MailAccount): Promise<Allowance | undefined> => {
-    if (!isGoogleMail(account)) return undefined;
+    if (account.provider !== 'gmail' && !GOOGLE_SERVER.test(account.imap?.host ?? '')) return undefined;
     const { traffic: stored = {} } = await notes.read(account.id);
     const now = Math.floor(Date.now() / HOUR_MS);
     // After the clock was set back, recorded hours may lie in the future. Nearby ones still count.
@@ -41,8 +41,4 @@ export function createDailyTraffic(notes: AccountNotes) {
       },
     };
   };
-}
-
-export function isGoogleMail({ provider, imap }: MailAccount): boolean {
-  return provider === 'gmail' || GOOGLE_SERVER.test(imap?.host ?? '');
 }

@@ -10,8 +10,6 @@ import { createTicker } from './ticker.ts';
 export const REFRESH_MS = 60_000;
 export const CONTINUE_MS = 100;
 const FRESH_CATALOG_MS = 2 * REFRESH_MS;
-/** Finished requests whose results may still be written to the disk while the next one runs. */
-const MAX_STORING = 2;
 
 export type DownloadJob = {
   readonly accountId: string;
@@ -42,12 +40,10 @@ type Download<Job> = Pick<DownloadOptions, 'archive' | 'loadAccounts' | 'loadPau
   isReachable: (account: MailAccount) => boolean;
   /** Creates jobs for new accounts and deletes those of removed accounts. */
   plan: (accounts: readonly MailAccount[]) => void;
-  /** The first due job that `isIdle` accepts. */
-  next: (isIdle: (job: Job) => boolean) => Job | undefined;
-  /** Whether the job must wait until earlier results have been written to the disk. */
-  isAlone?: (job: Job, account: MailAccount) => boolean;
+  /** The job that is due first. */
+  next: () => Job | undefined;
   /** Does one step and returns the delay before the next one. */
-  runStep: (job: Job, account: MailAccount, signal: AbortSignal, onFetched: () => void) => Promise<number>;
+  runStep: (job: Job, account: MailAccount, signal: AbortSignal) => Promise<number>;
   /** Handles a failure other than a full disk and returns the delay before the next attempt. */
   afterFailure: (job: Job, error: unknown, isCancelled: boolean) => number;
   forget: (accountId: string) => void;
@@ -60,82 +56,55 @@ type ActiveJob<Job> = {
   ended: Promise<void>;
 };
 
-/**
- * Runs the download's jobs when they are due. Only one at a time uses the mail servers, so that requests by the user
- * come first. Meanwhile the results of the previous step are written to the disk.
- */
+/** Runs the download's jobs when they are due, one at a time, so that requests by the user come first. */
 export function createDownloadScheduler<Job extends DownloadJob>(download: Download<Job>) {
   const { archive, loadAccounts, loadPaused = async () => false, describeError, onChange } = download;
   const removedAccounts = new Set<string>();
   /** Accounts whose stored folder list is out of date. */
   const invalidated = new Set<string>();
   const ticker = createTicker(tick, REFRESH_MS);
-  const active = new Set<ActiveJob<Job>>();
+  let active: ActiveJob<Job> | undefined;
   let pausedNow: boolean | undefined;
   let diskPause: DiskPause<Job> | undefined;
   let connectionGeneration = 0;
 
   /** Runs the next due job and returns the time until another one is due. */
   async function tick(): Promise<number> {
-    const knownPause = diskPause;
     if (ticker.isStopped() || (await isPaused())) return REFRESH_MS;
     const loadedGeneration = connectionGeneration;
     const accounts = (await servedAccounts()).filter(download.isReachable);
     if (connectionGeneration !== loadedGeneration) return 0;
     download.plan(accounts);
 
-    const job = download.next((one) => ![...active].some((other) => other.job === one));
+    const job = download.next();
     const waitMs = job ? job.dueAt - performance.now() : REFRESH_MS;
-    if (!job || waitMs > 0) {
-      if (active.size === 0) return Math.min(waitMs, REFRESH_MS);
-      // A running job may have more to do when it ends.
-      await Promise.race(activeEnds());
-      return 0;
-    }
+    if (!job || waitMs > 0) return Math.min(waitMs, REFRESH_MS);
 
     const { generation } = job;
-    const account = accounts.find(({ id }) => id === job.accountId);
-    if (!account) return 0;
-    if (download.isAlone?.(job, account)) await Promise.all(activeEnds());
     const freeBytes = await archive.freeSpaceBytes();
     if (ticker.isStopped() || pausedNow) return REFRESH_MS;
-    if (removedAccounts.has(account.id) || job.generation !== generation) return 0;
+    const account = accounts.find(({ id }) => id === job.accountId);
+    if (!account || removedAccounts.has(account.id) || job.generation !== generation) return 0;
     const minFreeBytes = diskPause?.minFreeBytes ?? MIN_FREE_BYTES;
     if (freeBytes !== null && freeBytes < minFreeBytes) {
+      const isNews = diskPause === undefined;
       diskPause = { ...diskPause, minFreeBytes, waitForSpace: true };
-      if (!knownPause) onChange();
+      if (isNews) onChange();
       return REFRESH_MS;
     }
-    // A step that was still being stored has run out of disk space.
-    if (diskPause && diskPause !== knownPause) return REFRESH_MS;
     diskPause = undefined;
-    await begin(job, account);
+    const cancellation = new AbortController();
+    active = { job, cancellation, ended: run(job, account, cancellation.signal) };
+    await active.ended;
+    active = undefined;
     return diskPause ? REFRESH_MS : 0;
   }
 
-  /** Resolves when the job no longer needs the mail server and few enough steps are still being stored. */
-  async function begin(job: Job, account: MailAccount): Promise<void> {
-    const cancellation = new AbortController();
-    const fetched = Promise.withResolvers<void>();
-    const ended = run(job, account, cancellation.signal, fetched.resolve).finally(() => active.delete(step));
-    const step = { job, cancellation, ended };
-    active.add(step);
-    await Promise.race([fetched.promise, ended]);
-    while (active.size > MAX_STORING) await Promise.race(activeEnds());
-  }
-
-  const activeEnds = (isAffected = (_job: Job) => true) =>
-    [...active].filter(({ job }) => isAffected(job)).map(({ ended }) => ended);
-
-  async function run(job: Job, account: MailAccount, signal: AbortSignal, onFetched: () => void) {
+  async function run(job: Job, account: MailAccount, signal: AbortSignal): Promise<void> {
     const { generation } = job;
-    let fetchedAt: number | undefined;
     let waitMs: number;
     try {
-      waitMs = await download.runStep(job, account, signal, () => {
-        fetchedAt = performance.now();
-        onFetched();
-      });
+      waitMs = await download.runStep(job, account, signal);
       const hadFailed = job.error !== undefined;
       job.error = undefined;
       if (hadFailed) onChange();
@@ -145,13 +114,11 @@ export function createDownloadScheduler<Job extends DownloadJob>(download: Downl
         const minFreeBytes = Math.max(MIN_FREE_BYTES, requiredBytes);
         diskPause = { job, minFreeBytes, waitForSpace: requiredBytes > 0 };
         onChange();
-        ticker.schedule(REFRESH_MS);
         return;
       }
       waitMs = download.afterFailure(job, error, signal.aborted);
     }
-    // The pause protects the mail server, so it starts when the server is no longer used and includes the time for storing.
-    job.dueAt = job.generation === generation ? (fetchedAt ?? performance.now()) + waitMs : 0;
+    job.dueAt = job.generation === generation ? performance.now() + waitMs : 0;
   }
 
   async function servedAccounts(): Promise<MailAccount[]> {
@@ -163,10 +130,8 @@ export function createDownloadScheduler<Job extends DownloadJob>(download: Downl
   }
 
   function cancel(isAffected: (job: Job) => boolean): void {
-    for (const { job, cancellation } of active) {
-      if (!isAffected(job)) continue;
-      cancellation.abort(new UserError('Загрузка почты прервана.', { code: 'ARCHIVE_CANCELLED' }));
-    }
+    if (!active || !isAffected(active.job)) return;
+    active.cancellation.abort(new UserError('Загрузка почты прервана.', { code: 'ARCHIVE_CANCELLED' }));
   }
 
   return {
@@ -177,7 +142,6 @@ export function createDownloadScheduler<Job extends DownloadJob>(download: Downl
       ticker.stop();
       cancel(() => true);
       await ticker.settled();
-      await Promise.all(activeEnds());
     },
 
     /** Makes the jobs due now and marks their running steps as out of date. */
@@ -201,10 +165,7 @@ export function createDownloadScheduler<Job extends DownloadJob>(download: Downl
     },
 
     /** `copyOf` returns the part of the archive that belongs to an account. */
-    async status(
-      isBusy = () => active.size > 0,
-      copyOf = (_: MailAccount) => archive,
-    ): Promise<MailArchiveStatus> {
+    async status(isBusy = () => false, copyOf = (_: MailAccount) => archive): Promise<MailArchiveStatus> {
       const [accounts, isPausedNow] = await Promise.all([servedAccounts(), isPaused()]);
       const { problemOf } = download;
       return downloadStatus({
@@ -212,7 +173,7 @@ export function createDownloadScheduler<Job extends DownloadJob>(download: Downl
         accounts,
         diskPause,
         isPaused: isPausedNow,
-        isRunning: () => active.size > 0 || isBusy(),
+        isRunning: () => active !== undefined || isBusy(),
         resume: ticker.schedule,
         accountStatus: (account, storedBytes) =>
           archiveStatus({ archive: copyOf(account), describeError, problemOf }, account, storedBytes),
@@ -223,10 +184,9 @@ export function createDownloadScheduler<Job extends DownloadJob>(download: Downl
       removedAccounts.add(accountId);
       invalidated.delete(accountId);
       if (diskPause?.job?.accountId === accountId) diskPause = undefined;
-      const isOwn = (job: Job) => job.accountId === accountId;
-      cancel(isOwn);
-      // Waits only for this account's steps, because another server may be slow.
-      await Promise.all(activeEnds(isOwn));
+      cancel((job) => job.accountId === accountId);
+      // Waits only for this account's step, because another server may be slow.
+      if (active?.job.accountId === accountId) await active.ended;
       download.forget(accountId);
       await archive.removeAccount(accountId);
     },

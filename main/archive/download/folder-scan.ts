@@ -57,8 +57,6 @@ export type FolderStep = {
   allowance?: Allowance | undefined;
   /** Called if the stored copy belongs to another mailbox. The next folder list decides whether it is kept. */
   onForeignCopy: () => void;
-  /** Called when the step no longer needs the mail server. Its results may still be written to the disk. */
-  onFetched: () => void;
 };
 
 /** `unchanged` means that the folder needn't be looked at before its next change. */
@@ -73,7 +71,7 @@ type NextRange = { listed: ListedRange; progress: Progress };
  * messages that arrive meanwhile are downloaded first.
  */
 export async function scanFolder(step: FolderStep): Promise<ScanEnd> {
-  const { archive, mail, account, path, signal, onForeignCopy, onFetched } = step;
+  const { archive, mail, account, path, signal, onForeignCopy } = step;
   const stored = (await intactRecord(archive.getFolder(account.id, path))) as ImapFolderState | null;
   signal.throwIfAborted();
   if (stored && archiveMethodChanged(account, stored)) throw new UserError(preservedMethodArchive);
@@ -96,7 +94,6 @@ export async function scanFolder(step: FolderStep): Promise<ScanEnd> {
   };
   try {
     const fetched = await mail.withArchiveMailbox(account, path, fetch, signal);
-    onFetched();
     return (await fetched.finish()) ? 'more' : 'done';
   } finally {
     // All work of a step must have ended when the step ends.

@@ -572,7 +572,7 @@ test('an account changed to another mailbox starts again; the copy of an earlier
   expect(await archive.count('a')).toBe(1);
 });
 
-describe('while the inbox is still being stored, the next folder is fetched', () => {
+describe('while the inbox is still being stored', () => {
   /** Delays storing the inbox's messages until `disk` settles. */
   async function startSlowly() {
     const folder = new ScriptedFolder(range(1, 20));
@@ -581,14 +581,16 @@ describe('while the inbox is still being stored, the next folder is fetched', ()
     const test = await openTestArchive();
     running.push(test);
     const disk = Promise.withResolvers<void>();
+    const begun = Promise.withResolvers<void>();
     const putAll: MailArchive['putAll'] = async (letters, options) => {
+      begun.resolve();
       if (letters[0]?.summary.folder === 'INBOX') await disk.promise;
       return test.archive.putAll(letters, options);
     };
     const slow = { ...test, archive: { ...test.archive, putAll } };
     const { sync } = await startDownload(folder.mail, [anna], slow);
     running.push({ [Symbol.asyncDispose]: async () => disk.resolve() });
-    await vi.waitUntil(() => folder.opened.includes('Проекты'));
+    await begun.promise;
     return { folder, disk, sync, test };
   }
 

@@ -6,7 +6,7 @@ import type { MailArchiveWorker } from '../store/mail-archive-worker.ts';
 import { createAccountNotes } from './account-notes.ts';
 import { type ArchiveJob, ArchiveJobs } from './archive-jobs.ts';
 import { refreshCatalog } from './catalog-refresh.ts';
-import { createDailyTraffic, isGoogleMail } from './daily-traffic.ts';
+import { createDailyTraffic } from './daily-traffic.ts';
 import { missingSpace } from './disk-pause.ts';
 import {
   CONTINUE_MS,
@@ -45,10 +45,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
     onChange,
     runStep,
     isReachable: (account) => !managedImapUnavailable(account),
-    next: (isIdle) => jobs.next(isIdle),
-    // The folder list decides which copies are kept. Google lists a letter once for each of its labels, and its copy can
-    // be reused only after it has been stored.
-    isAlone: ({ path }, account) => path === undefined || isGoogleMail(account),
+    next: () => jobs.next(),
     forget(accountId) {
       jobs.removeAccount(accountId);
       notes.forget(accountId);
@@ -90,7 +87,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
   });
   const { invalidated, cancel } = scheduler;
 
-  async function runStep(job: ArchiveJob, account: MailAccount, signal: AbortSignal, onFetched: () => void) {
+  async function runStep(job: ArchiveJob, account: MailAccount, signal: AbortSignal) {
     const { path, generation, retriesFailures, wanted, listed, wasTouched = false } = job;
     job.wasTouched = false;
     job.retriesFailures = false;
@@ -116,7 +113,6 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
         wanted,
         listed,
         wasTouched,
-        onFetched,
         myTurn,
         onChange,
         onForeignCopy() {

@@ -49,7 +49,7 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
     ...options,
     onChange,
     isReachable: isConnected,
-    next: (isIdle) => [...jobs.values()].filter(isIdle).sort((one, other) => one.dueAt - other.dueAt)[0],
+    next: () => [...jobs.values()].sort((one, other) => one.dueAt - other.dueAt)[0],
     forget: (accountId) => jobs.delete(accountId),
     plan(accounts) {
       const listed = new Set(accounts.map(({ id }) => id));
