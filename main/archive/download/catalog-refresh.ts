@@ -7,20 +7,18 @@ import { archiveMethodChanged, copyMark } from '../store/copy-mark.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
 import type { ArchiveJobs } from './archive-jobs.ts';
 import { intactRecord } from './intact-record.ts';
-import type { RemovedFolders } from './removed-folders.ts';
 import { retainedImapArchiveProblem } from './retained-archive.ts';
 
 type Dependencies = {
   archive: MailArchive;
   mail: Pick<MailProvider, 'listFolders'>;
   jobs: ArchiveJobs;
-  removedFolders: Pick<RemovedFolders, 'note'>;
   onChange: () => void;
 };
 
-/** Reads the folder list of a mailbox, deletes the copies of removed folders and plans the others. */
+/** Reads the folder list of a mailbox and plans its folders. */
 export async function refreshCatalog(
-  { archive, mail, jobs, removedFolders, onChange }: Dependencies,
+  { archive, mail, jobs, onChange }: Dependencies,
   account: MailAccount,
   signal: AbortSignal,
 ): Promise<void> {
@@ -52,13 +50,7 @@ export async function refreshCatalog(
     stored = [];
   }
   const paths = new Set(live.map(({ path }) => path));
-  const storedPaths = new Set(stored.map(({ path }) => path));
-  const gone = storedPaths.difference(paths);
-  for (const path of gone) jobs.removeFolder(id, path);
-  // A new folder may be a removed one that was renamed.
-  const mayBeRenamed = gone.size > 0 && !paths.isSubsetOf(storedPaths);
-  if (mayBeRenamed) await current(removedFolders.note(id, [...gone]));
-  else for (const path of gone) await current(archive.removeFolder(id, path));
+  for (const { path } of stored) if (!paths.has(path)) jobs.removeFolder(id, path);
   await current(archive.replaceFolders(id, live));
   jobs.addFolders(id, [...paths]);
   jobs.noteListed(id, listed, listedAt);

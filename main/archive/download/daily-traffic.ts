@@ -1,5 +1,6 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
-import type { AccountNotes } from './account-notes.ts';
+import type { MailArchive } from '../store/mail-archive.ts';
+import { intactRecord } from './intact-record.ts';
 
 const HOUR_MS = 3_600_000;
 const HOURS = 24;
@@ -18,14 +19,19 @@ export type Allowance = {
   save(): Promise<void>;
 };
 
+/** The bytes downloaded in each of the last hours. The keys are hours since 1970. */
+export type Traffic = Record<string, number>;
+
 /** Keeps a mailbox's download below the provider's daily limit. */
-export function createDailyTraffic(notes: AccountNotes) {
+export function createDailyTraffic(archive: Pick<MailArchive, 'getSyncCheckpoint' | 'setSyncCheckpoint'>) {
   return async (account: MailAccount): Promise<Allowance | undefined> => {
     if (account.provider !== 'gmail' && !GOOGLE_SERVER.test(account.imap?.host ?? '')) return undefined;
-    const { traffic: stored = {} } = await notes.read(account.id);
+    const noted = (await intactRecord(archive.getSyncCheckpoint(account.id))) as { traffic?: Traffic } | null;
     const now = Math.floor(Date.now() / HOUR_MS);
     // After the clock was set back, recorded hours may lie in the future. Nearby ones still count.
-    const recent = Object.entries(stored).filter(([hour]) => Math.abs(Number(hour) - now) < HOURS);
+    const recent = Object.entries(noted?.traffic ?? {}).filter(
+      ([hour]) => Math.abs(Number(hour) - now) < HOURS,
+    );
     const traffic = Object.fromEntries(recent);
     let hasSpent = false;
     return {
@@ -37,7 +43,7 @@ export function createDailyTraffic(notes: AccountNotes) {
         return Object.values(traffic).reduce((sum, bytes) => sum + bytes, 0) >= DAILY_BYTES[letters];
       },
       async save() {
-        if (hasSpent) await notes.change(account.id, { traffic });
+        if (hasSpent) await archive.setSyncCheckpoint(account.id, { traffic });
       },
     };
   };

@@ -7,7 +7,6 @@ import { startGmailImap } from '../../../tests/mail-servers/gmail-imap.ts';
 import { testAccount } from '../../../tests/test-account.ts';
 import { createMailService } from '../../mail/mail-service.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
-import { createAccountNotes } from './account-notes.ts';
 import { createMailArchiveSync } from './mail-archive-sync.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
@@ -57,7 +56,7 @@ test("Google's daily limit is respected after a restart, while new letters still
   await using test = await openTestArchive();
   const account = { ...testAccount(user, dovecot), provider: 'gmail' } as const;
   const hour = Math.floor(Date.now() / 3_600_000);
-  await createAccountNotes(test.archive).change(account.id, { traffic: { [hour]: 1_200_000_000 } });
+  await test.archive.setSyncCheckpoint(account.id, { traffic: { [hour]: 1_200_000_000 } });
 
   const archive = await test.reopen();
   await using sync = startDownload(archive, account);

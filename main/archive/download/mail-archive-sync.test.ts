@@ -15,7 +15,7 @@ import { testMessage } from '../../../tests/test-message.ts';
 import type { ArchiveMailboxWindow, ArchiveSummary, MailProvider } from '../../mail/mail-provider.ts';
 import { createMailService } from '../../mail/mail-service.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
-import { createAccountNotes } from './account-notes.ts';
+import type { Traffic } from './daily-traffic.ts';
 import { createMailArchiveSync } from './mail-archive-sync.ts';
 
 const GIB = 1024 ** 3;
@@ -353,11 +353,11 @@ test("a letter that doesn't arrive uses up nothing of Google's daily limit", asy
   const test = await openTestArchive();
   running.push(test);
   const traffic = { [Math.floor(Date.now() / 3_600_000)]: 1_200_000_000 - 4_000 };
-  await createAccountNotes(test.archive).change('a', { traffic });
+  await test.archive.setSyncCheckpoint('a', { traffic });
   const { sync, archive } = await startDownload(folder.mail, [google], test);
   await statusWith(sync, ({ downloaded }) => downloaded === 39);
   await sync.stop();
-  const { traffic: after = {} } = await createAccountNotes(archive).read('a');
+  const { traffic: after } = (await archive.getSyncCheckpoint('a')) as { traffic: Traffic };
   const arrived = [...folder.messages].reduce((sum, [uid, { length }]) => sum + (uid === 38 ? 0 : length), 0);
   expect(Object.values(after).reduce((sum, bytes) => sum + bytes)).toBe(1_200_000_000 - 4_000 + arrived);
 });

@@ -3,7 +3,6 @@ import { errorCode } from '../../../shared/user-error.ts';
 import { SERVER_LIMIT } from '../../kit/mail-refusal.ts';
 import type { MailProvider } from '../../mail/mail-provider.ts';
 import type { MailArchiveWorker } from '../store/mail-archive-worker.ts';
-import { createAccountNotes } from './account-notes.ts';
 import { type ArchiveJob, ArchiveJobs } from './archive-jobs.ts';
 import { refreshCatalog } from './catalog-refresh.ts';
 import { createDailyTraffic } from './daily-traffic.ts';
@@ -15,7 +14,6 @@ import {
   REFRESH_MS,
 } from './download-scheduler.ts';
 import { scanFolder } from './folder-scan.ts';
-import { createRemovedFolders } from './removed-folders.ts';
 import { managedImapUnavailable, retainedImapArchiveProblem } from './retained-archive.ts';
 
 type Options = DownloadOptions & {
@@ -37,19 +35,14 @@ const DAILY_LIMIT_REACHED =
 export function createMailArchiveSync(options: Options): MailArchiveSync {
   const { archive, mail, describeError, onChange = () => {}, myTurn = async () => {} } = options;
   const jobs = new ArchiveJobs();
-  const notes = createAccountNotes(archive);
-  const removedFolders = createRemovedFolders(archive, notes);
-  const allowanceOf = createDailyTraffic(notes);
+  const allowanceOf = createDailyTraffic(archive);
   const scheduler = createDownloadScheduler<ArchiveJob>({
     ...options,
     onChange,
     runStep,
     isReachable: (account) => !managedImapUnavailable(account),
     next: () => jobs.next(),
-    forget(accountId) {
-      jobs.removeAccount(accountId);
-      notes.forget(accountId);
-    },
+    forget: (accountId) => jobs.removeAccount(accountId),
     plan(accounts) {
       const listed = new Set(accounts.map(({ id }) => id));
       for (const accountId of jobs.accountIds()) {
@@ -94,7 +87,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
     job.wanted = [];
     try {
       if (path === undefined) {
-        await refreshCatalog({ archive, mail, jobs, removedFolders, onChange }, account, signal);
+        await refreshCatalog({ archive, mail, jobs, onChange }, account, signal);
         if (job.generation === generation) {
           invalidated.delete(account.id);
           job.refreshedAt = Date.now();
@@ -123,9 +116,10 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
       }).finally(() => allowance?.save());
       job.isWhole = end !== 'more' && !isForeign;
       const folderJobs = [...jobs.folders(account.id).values()];
-      // Copies that can't be deleted now are tried again after the next step.
+      // A removed folder was usually renamed, and its new copy takes the letters from the old one. What can't be deleted
+      // now is tried again after the next step.
       if (folderJobs.every(({ isWhole, error }) => isWhole || error !== undefined)) {
-        await removedFolders.end(account.id, (known) => jobs.folders(account.id).has(known)).catch(() => {});
+        await archive.removeUnlisted(account.id).catch(() => {});
       }
       if (end === 'unchanged') return UNCHANGED_REST_MS;
       return end === 'more' && !allowance?.isUsedUp('history') ? CONTINUE_MS : REFRESH_MS;

@@ -19,6 +19,6 @@ export function checkedArchive(archive: MailArchive, check: () => Promise<void>)
     markScanSeen: checked(archive.markScanSeen),
     pruneUnseen: checked(archive.pruneUnseen),
     pruneEpochs: checked(archive.pruneEpochs),
-    removeFolder: checked(archive.removeFolder),
+    removeUnlisted: checked(archive.removeUnlisted),
   };
 }

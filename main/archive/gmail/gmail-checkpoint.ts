@@ -28,8 +28,6 @@ type Basis = {
 type Comparison = {
   scanId: string;
   folderIndex: number;
-  /** Folders deleted in Gmail. Their copies are deleted last, because letters may be copied from them. */
-  removedFolders: string[];
 };
 
 export type PreparingCheckpoint = Basis & Comparison & { phase: 'prepare' };
@@ -57,14 +55,12 @@ export function isCurrentCheckpoint(
   );
 }
 
-/** Starts a comparison. `known` lists the folders that may have stored letters. */
+/** Starts a comparison. */
 export function newComparison(
   account: MailAccount,
   { epoch, labels, historyId }: GmailArchiveCatalog,
-  known: readonly string[],
 ): PreparingCheckpoint {
   const { id: connectionId = '', ownerId = '' } = account.cloudConnection ?? {};
-  const paths = new Set(labels.map(({ path }) => path));
   return {
     version: 1,
     ...copyMark(account),
@@ -77,7 +73,6 @@ export function newComparison(
     phase: 'prepare',
     scanId: randomUUID(),
     folderIndex: 0,
-    removedFolders: [...new Set(known)].filter((path) => !paths.has(path)),
   };
 }
 

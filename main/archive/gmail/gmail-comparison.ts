@@ -67,13 +67,7 @@ async function storedCheckpoint({ archive, account }: GmailStep): Promise<GmailA
 
 async function startFull(step: GmailStep, catalog: GmailArchiveCatalog) {
   const { archive, account, job } = step;
-  const [folders, previous] = await Promise.all([
-    intactRecord(archive.getFolders(account.id)),
-    storedCheckpoint(step),
-  ]);
-  const left = previous && 'removedFolders' in previous ? previous.removedFolders : [];
-  const known = [...(folders ?? []).map(({ path }) => path), ...left];
-  const checkpoint = newComparison(account, catalog, known);
+  const checkpoint = newComparison(account, catalog);
   await archive.setSyncCheckpoint(account.id, checkpoint);
   job.retriesFailures = false;
   return checkpoint;

@@ -28,10 +28,6 @@ export function createGmailCopies(step: GmailStep, checkpoint: GmailArchiveCheck
   const { archive, mail, account, job, signal, myTurn, find } = step;
   const { epoch, mailboxId, labels } = checkpoint;
   const scanId = 'scanId' in checkpoint ? checkpoint.scanId : undefined;
-  const knownFolders = [
-    ...labels.map(({ path }) => path),
-    ...('removedFolders' in checkpoint ? checkpoint.removedFolders : []),
-  ];
 
   /** Records whether a letter was stored or failed. Without either, its earlier failures are forgotten. */
   async function updateFolder(path: string, uid: number, { isReady, failure }: Change): Promise<boolean> {
@@ -52,15 +48,8 @@ export function createGmailCopies(step: GmailStep, checkpoint: GmailArchiveCheck
 
   /** Copies a letter stored in another folder: it has several labels, or a label was renamed. */
   async function takeFromOtherFolder(summary: MessageSummary): Promise<boolean> {
-    const others = knownFolders
-      .filter((path) => path !== summary.folder)
-      .map((folder) => ({ accountId: account.id, folder, uid: summary.uid, uidValidity: epoch }));
-    const areStored = await archive.areStored(others);
-    for (const [index, other] of others.entries()) {
-      if (!areStored[index] || (await hasOtherId(other, summary))) continue;
-      return take(summary, () => archive.openRawWithSize(other));
-    }
-    return false;
+    const [copy] = await archive.findCopies(account.id, [summary]);
+    return copy ? take(summary, () => archive.openRawWithSize(copy)) : false;
   }
 
   /** UIDs come from a separate index. If that is older than the copy, a UID may mean another letter. */

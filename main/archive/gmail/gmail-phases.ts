@@ -119,9 +119,8 @@ async function dueLetters({ archive, account }: GmailStep, { labels }: GmailArch
 /** Deletes the letters of one folder that the comparison has not seen. After the last folder, deletes removed folders. */
 export async function finishFull(step: GmailStep, checkpoint: PruningCheckpoint): Promise<boolean> {
   const { archive, account, onChange } = step;
-  const { labels, epoch, scanId, folderIndex, removedFolders, phase: _, ...rest } = checkpoint;
+  const { labels, epoch, scanId, folderIndex, phase: _, ...rest } = checkpoint;
   const folder = labels[folderIndex];
-  const [removed, ...others] = removedFolders;
   if (folder) {
     const { path } = folder;
     const state = await createGmailCopies(step, checkpoint).folderState(path);
@@ -129,10 +128,9 @@ export async function finishFull(step: GmailStep, checkpoint: PruningCheckpoint)
     await archive.pruneEpochs(account.id, path, epoch);
     await archive.setFolder(account.id, path, { ...state, backfillTo: 0, ready: true });
     await save(step, { ...checkpoint, folderIndex: folderIndex + 1 });
-  } else if (removed !== undefined) {
-    await archive.removeFolder(account.id, removed);
-    await save(step, { ...checkpoint, removedFolders: others });
   } else {
+    // Only now, because letters may have been copied from a folder that was renamed.
+    await archive.removeUnlisted(account.id);
     await save(step, { ...rest, labels, epoch, phase: 'history', page: null });
   }
   onChange();

@@ -128,7 +128,8 @@ export type MailArchive = {
   ): Promise<number>;
   /** Deletes the folder's messages of every other UIDVALIDITY. */
   pruneEpochs(accountId: string, path: string, uidValidity: string | undefined): Promise<number>;
-  removeFolder(accountId: string, path: string): Promise<number>;
+  /** Deletes the copies of folders that the stored folder list no longer has. */
+  removeUnlisted(accountId: string): Promise<number>;
   removeAccount(accountId: string): Promise<number>;
   /** Deletes the unreadable archive that this one has replaced, whichever accounts it belongs to. */
   removeUnreadable(): Promise<void>;

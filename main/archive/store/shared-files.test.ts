@@ -55,7 +55,7 @@ test.each([
     expect((await read(archive, place))?.equals(letter)).toBe(true);
   }
   expect((await archive.searchTexts([work, all], 'договор')).every(Boolean)).toBe(true);
-  await archive.removeFolder('a', 'Work');
+  await archive.remove(work);
   await archive.remove(inbox);
   expect(await usage()).toEqual({ a: stored });
   expect((await read(archive, all))?.equals(letter)).toBe(true);

@@ -1,5 +1,5 @@
 import { UserError } from '../../../shared/user-error.ts';
-import { accountKey, epochKeys, folderKey, messageKeys, requireUid } from './archive-keys.ts';
+import { accountKey, epochKeys, messageKeys, requireUid } from './archive-keys.ts';
 import { DELETED_AT_ONCE } from './index/schema.ts';
 import type { ArchivedRef, MailArchive } from './mail-archive.ts';
 import type { OpenArchive } from './open-archive.ts';
@@ -18,7 +18,7 @@ type Changes = Pick<
   | 'reconcile'
   | 'pruneUnseen'
   | 'pruneEpochs'
-  | 'removeFolder'
+  | 'removeUnlisted'
   | 'removeAccount'
 >;
 
@@ -89,11 +89,9 @@ export function createStoredMessageChanges({ ready, running, collectGarbage }: D
       return deleteAll(archive, () => archive.ask('pruneEpochs', accountId, path, uidValidity));
     },
 
-    async removeFolder(accountId, path) {
+    async removeUnlisted(accountId) {
       const archive = await ready();
-      const folder = folderKey(archive.keys, accountId, path);
-      running.cancel((place) => place.folder === folder);
-      return deleteAll(archive, () => archive.ask('removeFolder', accountId, path));
+      return deleteAll(archive, () => archive.ask('removeUnlisted', accountId));
     },
 
     async removeAccount(accountId) {

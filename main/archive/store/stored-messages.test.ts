@@ -143,7 +143,7 @@ test('folders can be listed while many messages are being deleted', async () => 
   expect(await test.messageFiles()).toHaveLength(2);
 });
 
-test('removing a folder or an account deletes all of its data and nothing else', async () => {
+test('removing folders or an account deletes all of its data and nothing else', async () => {
   await using test = await openTestArchive();
   const { archive } = test;
   const places = [
@@ -164,7 +164,9 @@ test('removing a folder or an account deletes all of its data and nothing else',
 
   expect(await archive.pruneEpochs('a', 'INBOX', '8')).toBe(1);
   expect(await archive.get(testMessage(1, places[1]))).not.toBeNull();
-  expect(await archive.removeFolder('a', 'Счета')).toBe(1);
+  expect(await archive.removeUnlisted('a')).toBe(0);
+  await archive.replaceFolders('a', [entry('INBOX')]);
+  expect(await archive.removeUnlisted('a')).toBe(1);
   expect(await archive.getFolders('a')).toEqual([entry('INBOX')]);
   expect(await archive.getFolder('a', 'Счета')).toBeNull();
   expect(await archive.folderMailboxIds('a')).toEqual(['m']);

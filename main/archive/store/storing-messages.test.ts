@@ -108,7 +108,6 @@ const interruptions: { by: string; interrupt: (archive: MailArchive) => Promise<
   { by: 'a range without it', interrupt: (archive) => archive.reconcile(...folder, 1, 9, []) },
   { by: 'a full scan without it', interrupt: (archive) => archive.pruneUnseen(...folder, 'scan') },
   { by: 'a new UIDVALIDITY', interrupt: (archive) => archive.pruneEpochs('a', 'INBOX', '8') },
-  { by: 'removing its folder', interrupt: (archive) => archive.removeFolder('a', 'INBOX') },
   { by: 'removing its account', interrupt: (archive) => archive.removeAccount('a') },
   { by: 'closing the archive', interrupt: (archive) => archive.close() },
 ];

@@ -101,7 +101,7 @@ test('in an archive from an earlier version a search finds everything, and soon 
     expect(messages.map(({ uid }) => uid)).toEqual([2]);
   });
   await archive.remove(testMessage(2));
-  await archive.removeFolder('a', 'INBOX');
+  await archive.removeAccount('a');
   expect(database.prepare('SELECT id FROM word_packs UNION SELECT message FROM letter_words').all()).toEqual(
     [],
   );

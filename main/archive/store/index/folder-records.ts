@@ -19,7 +19,9 @@ export function folderOperations(index: IndexDatabase) {
     },
 
     replaceFolders(accountId: string, folders: readonly ArchiveFolderEntry[]): void {
-      storeFolders(index, accountKey(index.keys, accountId), folders);
+      const account = accountKey(index.keys, accountId);
+      const data = index.seal(account, folders);
+      sql.run`INSERT OR REPLACE INTO account_folders (account, data) VALUES (${account}, ${data})`;
     },
 
     getFolder(accountId: string, path: string): ArchiveFolderState | null {
@@ -81,13 +83,4 @@ export function folderOperations(index: IndexDatabase) {
       sql.run`INSERT OR REPLACE INTO sync_checkpoints (account, data) VALUES (${account}, ${data})`;
     },
   };
-}
-
-export function storeFolders(
-  index: IndexDatabase,
-  account: string,
-  folders: readonly ArchiveFolderEntry[],
-): void {
-  const data = index.seal(account, folders);
-  index.sql.run`INSERT OR REPLACE INTO account_folders (account, data) VALUES (${account}, ${data})`;
 }

@@ -1,28 +1,35 @@
 import type { ArchiveFolderEntry } from '../archive-folder-entry.ts';
 import { accountKey, epochKeys, folderKey } from '../archive-keys.ts';
-import { storeFolders } from './folder-records.ts';
 import type { IndexDatabase } from './index-database.ts';
 import { DELETED_AT_ONCE, QUERY_BATCH } from './schema.ts';
 
 /**
- * Deletes a folder or an account step by step. Each call returns the number of deleted messages; fewer than
+ * Deletes folders or an account step by step. Each call returns the number of deleted messages; fewer than
  * `DELETED_AT_ONCE` means finished. Other records go last, so that an interrupted deletion is repeated.
  */
 export function removalOperations(index: IndexDatabase) {
   const { sql } = index;
   return {
-    removeFolder(accountId: string, path: string): number {
+    /** Deletes the copies of folders that the account's folder list no longer has. */
+    removeUnlisted(accountId: string): number {
       const account = accountKey(index.keys, accountId);
-      const folder = folderKey(index.keys, accountId, path);
+      const list = sql.get`SELECT data FROM account_folders WHERE account = ${account}`;
+      if (!list) return 0;
+      const listed = index.open(account, list.data as Uint8Array) as ArchiveFolderEntry[];
+      const kept = new Set(listed.map(({ path }) => folderKey(index.keys, accountId, path)));
+      const known = sql.all`SELECT folder FROM folder_state WHERE account = ${account}`;
+      const gone = known.map(({ folder }) => folder as string).filter((folder) => !kept.has(folder));
+      if (gone.length === 0) return 0;
+      const folders = JSON.stringify(gone);
       return index.transaction(() => {
         const { changes } = sql.run`
           DELETE FROM messages WHERE id IN (
-            SELECT id FROM messages WHERE folder = ${folder} LIMIT ${DELETED_AT_ONCE}
+            SELECT id FROM messages WHERE folder IN (SELECT value FROM json_each(${folders}))
+            LIMIT ${DELETED_AT_ONCE}
           )`;
         if (Number(changes) === DELETED_AT_ONCE) return DELETED_AT_ONCE;
-        forgetFolder(index, account, path);
-        sql.run`DELETE FROM archive_scan_seen WHERE folder = ${folder}`;
-        sql.run`DELETE FROM folder_state WHERE folder = ${folder}`;
+        sql.run`DELETE FROM archive_scan_seen WHERE folder IN (SELECT value FROM json_each(${folders}))`;
+        sql.run`DELETE FROM folder_state WHERE folder IN (SELECT value FROM json_each(${folders}))`;
         return Number(changes);
       });
     },
@@ -69,13 +76,4 @@ export function removalOperations(index: IndexDatabase) {
       });
     },
   };
-}
-
-/** Removes the folder from the account's folder list. */
-function forgetFolder(index: IndexDatabase, account: string, path: string): void {
-  const row = index.sql.get`SELECT data FROM account_folders WHERE account = ${account}`;
-  if (!row) return;
-  const folders = index.open(account, row.data as Uint8Array) as ArchiveFolderEntry[];
-  const others = folders.filter((entry) => entry.path !== path);
-  if (others.length < folders.length) storeFolders(index, account, others);
 }
