@@ -3,8 +3,9 @@ import type { MailAccount, PasswordAccount } from '../../shared/accounts/account
 import type { UpdateAccountInput } from '../../shared/accounts/operations.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { JsonRecord } from '../../shared/records.ts';
-import { errorCode, UserError } from '../../shared/user-error.ts';
+import { UserError } from '../../shared/user-error.ts';
 import { inputText } from '../kit/input/input-text.ts';
+import { refusalOf } from '../kit/mail-refusal.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import { mailOAuthType, publicAccount, validateAccount, withoutAccountGrant } from './mail-account.ts';
 import { type CarryMailbox, chosenName, releasedAccount, storeNewAccount } from './released-mailbox.ts';
@@ -134,7 +135,7 @@ export function createAccountOperations(dependencies: Dependencies) {
       return account;
     } catch (error) {
       const username = personalYandexLogin(account);
-      if (!username || username === account.username || !isRefusedSignIn(error)) throw error;
+      if (!username || username === account.username || refusalOf(error) !== 'sign-in') throw error;
       const shortLogin = validateAccount({ ...account, username });
       await mail.testConnection(shortLogin);
       return shortLogin;
@@ -157,11 +158,4 @@ function appearanceOf(stored: MailAccount, { displayName, emoji, color }: Update
 
 function loginOf({ username, imap, smtp }: MailAccount) {
   return { username, imap, smtp };
-}
-
-function isRefusedSignIn(error: unknown): boolean {
-  return (
-    errorCode(error) === 'MAIL_CONNECTION_CHECK' &&
-    (error as { authenticationFailed?: boolean }).authenticationFailed === true
-  );
 }

@@ -28,6 +28,12 @@ export function refusalOf(error: unknown): Refusal | undefined {
   return authenticationFailed === true ? 'sign-in' : (smtpRefusal(error) ?? refusalOf(cause));
 }
 
+/** Whether the server has refused because the folder doesn't exist. */
+export function isFolderMissing(error: unknown): boolean {
+  const { mailboxMissing, serverResponseCode = '' } = (error ?? {}) as ImapAnswer;
+  return mailboxMissing === true || ['NONEXISTENT', 'TRYCREATE'].includes(serverResponseCode);
+}
+
 /** The code of a failure that lasts for hours: the provider limits how much is read from this mailbox in a day. */
 export const SERVER_LIMIT = 'MAIL_SERVER_LIMIT';
 
@@ -57,6 +63,7 @@ export type ImapAnswer = {
   responseText?: string;
   serverResponseCode?: string;
   authenticationFailed?: boolean;
+  mailboxMissing?: boolean;
 };
 
 export function imapRefusal(answer: ImapAnswer): Refusal | undefined {

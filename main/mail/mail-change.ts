@@ -4,9 +4,9 @@ import { samePath } from '../../shared/mail/folder.ts';
 import { isUidValidity } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { fail, folderName, messageUid } from '../kit/input/mail-input.ts';
+import { isFolderMissing, refusalOf } from '../kit/mail-refusal.ts';
 import { removeSecondCopies } from './earlier-copies.ts';
 import type { CopiedUids, ImapClient } from './imap/imap-client.ts';
-import { isServerRefusal } from './imap/imap-failure.ts';
 import { assertMailboxEpoch } from './imap/imap-values.ts';
 import { withClient } from './mail-connection.ts';
 import { moveTargets, openReferredFolder, referredFolder, resolveFolder } from './mail-folder-roles.ts';
@@ -156,7 +156,9 @@ async function storeFlags(
       await (isSet ? client.addFlags(uids, [flag]) : client.removeFlags(uids, [flag]));
     } catch (error) {
       // A lost connection is passed on unchanged, so that the change is retried.
-      throw isServerRefusal(error) ? new UserError(refusal, { code: 'FLAG_FAILED', cause: error }) : error;
+      throw refusalOf(error) === 'request'
+        ? new UserError(refusal, { code: 'FLAG_FAILED', cause: error })
+        : error;
     }
   }
 }
@@ -175,8 +177,8 @@ async function moveTo(
   try {
     return await client.move(uids, destination);
   } catch (error) {
-    if (!isServerRefusal(error)) throw error;
-    if (error.serverResponseCode === 'TRYCREATE' || error.serverResponseCode === 'NONEXISTENT') {
+    if (error instanceof UserError || refusalOf(error) !== 'request') throw error;
+    if (isFolderMissing(error)) {
       const message = 'Папка отсутствует на сервере. Обновите список папок.';
       throw new UserError(message, { code: 'FOLDER_MISSING', cause: error });
     }

@@ -1,6 +1,6 @@
 import { UserError } from '../../shared/user-error.ts';
+import { refusalOf } from '../kit/mail-refusal.ts';
 import type { FetchedMessage, FetchItems, ImapClient, ImapSearch } from './imap/imap-client.ts';
-import { isServerRefusal } from './imap/imap-failure.ts';
 
 const FIRST_SPAN = 1_024;
 const WIDEST_SPAN = 1_048_576;
@@ -11,7 +11,7 @@ async function searchNewestFirst(client: ImapClient, criteria: ImapSearch): Prom
   try {
     return (await client.search(criteria)).reverse();
   } catch (error) {
-    if (!isServerRefusal(error)) throw error;
+    if (refusalOf(error) !== 'request') throw error;
     throw new UserError('Не удалось получить список писем.', { code: 'SEARCH_FAILED', cause: error });
   }
 }

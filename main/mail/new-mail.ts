@@ -1,7 +1,7 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { UserError } from '../../shared/user-error.ts';
+import { refusalOf } from '../kit/mail-refusal.ts';
 import type { ImapClient } from './imap/imap-client.ts';
-import { isServerRefusal } from './imap/imap-failure.ts';
 import { highestUid, mailboxEpoch } from './imap/imap-values.ts';
 import { type DirectAccount, withClient } from './mail-connection.ts';
 import type { InboxNotificationPage, InboxPosition } from './mail-provider.ts';
@@ -51,7 +51,7 @@ async function searchNewMail(client: ImapClient, uid: string, includeRead: boole
   try {
     return await client.search({ uid, ...(!includeRead && { seen: false }) });
   } catch (error) {
-    if (!isServerRefusal(error)) throw error;
+    if (refusalOf(error) !== 'request') throw error;
     throw new UserError('Не удалось проверить новые письма.', { code: 'SEARCH_FAILED', cause: error });
   }
 }

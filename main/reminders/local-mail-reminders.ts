@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { MessagePlace } from '../../shared/mail/message.ts';
-import { isRecord, type JsonRecord } from '../../shared/records.ts';
+import type { JsonRecord } from '../../shared/records.ts';
 import {
   mailReminderCreation,
   mailReminderRevision,
@@ -15,6 +15,7 @@ import { reminderMailbox } from '../accounts/mailbox-identity.ts';
 import { isPresentNumber } from '../changes/numbering.ts';
 import { isMoving, remindersOf, type StoredReminder } from '../changes/reminder-places.ts';
 import { isFinal } from '../changes/retry.ts';
+import { isFolderMissing } from '../kit/mail-refusal.ts';
 import { isPauseOver } from '../kit/waiting/pause-over.ts';
 import type { MailReminderNotice } from '../notices/desktop-notices.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
@@ -316,7 +317,4 @@ function mayStillMove(profile: ProfileDocument, id: string, place: ReminderPlace
   return !isDeepStrictEqual(placeOf(profile, entry), place) || isMoving(profile, account);
 }
 
-function isMissing(error: unknown): boolean {
-  if (MISSING.includes(errorCode(error))) return true;
-  return isRecord(error) && (error.mailboxMissing === true || error.serverResponseCode === 'NONEXISTENT');
-}
+const isMissing = (error: unknown) => MISSING.includes(errorCode(error)) || isFolderMissing(error);

@@ -1,4 +1,5 @@
-import { ImapFailure, isServerRefusal } from './imap-failure.ts';
+import { refusalOf } from '../../kit/mail-refusal.ts';
+import { ImapFailure } from './imap-failure.ts';
 import { type FetchedMessage, type FetchItems, fetchMessages } from './imap-fetch.ts';
 import { search } from './imap-search.ts';
 import { type ImapSession, messageSet } from './library/imap-session.ts';
@@ -94,5 +95,5 @@ export async function readContent<Result>(
 function mayBeDamage({ isGivenUp }: ImapSession, error: unknown): boolean {
   if (!(error instanceof ImapFailure) || isGivenUp) return false;
   const { code, serverResponseCode } = error;
-  return isServerRefusal(error) || code === 'NoConnection' || serverResponseCode === 'SERVERBUG';
+  return refusalOf(error) === 'request' || code === 'NoConnection' || serverResponseCode === 'SERVERBUG';
 }

@@ -52,7 +52,7 @@ export type CopiedUids = { uidValidity: string; uids: ReadonlyMap<number, number
 
 /**
  * One connection to an IMAP server. Commands run one after another. Methods reject when the server refuses the
- * command: `isServerRefusal` distinguishes that from temporary failures, and `serverResponseCode` contains the
+ * command: `refusalOf` distinguishes that from temporary failures, and `serverResponseCode` contains the
  * server's response code, such as "NONEXISTENT".
  */
 export type ImapClient = {

@@ -5,7 +5,6 @@ import {
   imapRefusal,
   isDailyLimit,
   type Refusal,
-  refusalOf,
   SERVER_LIMIT,
 } from '../../kit/mail-refusal.ts';
 
@@ -41,13 +40,8 @@ export const connectionLost = () =>
  * Whether the folder was replaced by another one. Dovecot refuses such a folder on a connection that had the old one open.
  */
 export function isFolderReplaced(error: unknown): boolean {
-  const refusal: LibraryFailure = error instanceof ImapFailure && isRecord(error.cause) ? error.cause : {};
+  const refusal: ImapAnswer = error instanceof ImapFailure && isRecord(error.cause) ? error.cause : {};
   return /deleted under us/i.test(refusal.responseText ?? '');
-}
-
-/** Whether the server can't do what was asked, or doesn't allow it, so that a retry won't help. */
-export function isServerRefusal(error: unknown): error is ImapFailure {
-  return error instanceof ImapFailure && refusalOf(error) === 'request';
 }
 
 /** Maps the library's error codes to the system's, which the rest of the program uses. */
@@ -64,12 +58,10 @@ const KNOWN_CODES: Record<string, string> = {
   ResponseTooLarge: 'TOO_LARGE',
 };
 
-type LibraryFailure = ImapAnswer & { mailboxMissing?: boolean };
-
 /** Converts the IMAP library's errors. No other code reads them. */
 export function imapFailure(error: unknown): ImapFailure {
   if (error instanceof ImapFailure) return error;
-  const failure: LibraryFailure = typeof error === 'object' && error !== null ? error : {};
+  const failure: ImapAnswer = typeof error === 'object' && error !== null ? error : {};
   const { responseText = '', serverResponseCode, mailboxMissing = false } = failure;
   const refusal = imapRefusal(failure);
   const libraryCode = errorCode(error);

@@ -1,7 +1,8 @@
 import type { ImapResponse } from 'imapflow';
+import { refusalOf } from '../../kit/mail-refusal.ts';
 import type { ListedVersion } from '../mail-provider.ts';
 import type { ImapFolder } from './imap-client.ts';
-import { ImapFailure, isServerRefusal } from './imap-failure.ts';
+import { ImapFailure } from './imap-failure.ts';
 import { folderCounts, isSelectableFolder } from './imap-values.ts';
 import {
   type Argument,
@@ -23,7 +24,7 @@ type Counts = { total?: number; unread?: number; version?: ListedVersion };
 export async function listFolders(session: ImapSession, counts: boolean | 'included'): Promise<ImapFolder[]> {
   const answer = await list(session, returnOptions(session, counts !== false)).catch((error: unknown) => {
     // Some servers announce these options but don't support them.
-    if (!isServerRefusal(error)) throw error;
+    if (refusalOf(error) !== 'request') throw error;
     return list(session, []);
   });
   if (answer.folders.length === 0) {

@@ -1,7 +1,7 @@
 import type { ImapResponse } from 'imapflow';
 import { UserError } from '../../../shared/user-error.ts';
+import { refusalOf } from '../../kit/mail-refusal.ts';
 import type { CopiedUids } from './imap-client.ts';
-import { isServerRefusal } from './imap-failure.ts';
 import { encodePath } from './library/imap-library.ts';
 import { atom, type ImapSession, messageSet, textOf } from './library/imap-session.ts';
 import { numbersOf } from './number-sets.ts';
@@ -31,7 +31,7 @@ export async function moveMessages(
     await removeMessages(session, uids);
   } catch (error) {
     // After a temporary failure, the next attempt finds the copies and only removes the originals.
-    if (!isServerRefusal(error)) throw error;
+    if (refusalOf(error) !== 'request') throw error;
     // After a permanent refusal, the next attempt would be refused too.
     const message = 'Письма скопированы, но почтовый сервер не убрал их из прежней папки.';
     throw new UserError(message, { code: 'FLAG_FAILED', cause: error });

@@ -1,9 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
+import { refusalOf } from '../../kit/mail-refusal.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { ImapClient } from '../imap/imap-client.ts';
-import { isServerRefusal } from '../imap/imap-failure.ts';
 import { type DirectAccount, withClient } from '../mail-connection.ts';
 import { resolveFolder } from '../mail-folder-roles.ts';
 import { createFolder } from '../mail-folders.ts';
@@ -47,7 +47,7 @@ export async function requireUnsent(
   const limit = isUnattended ? LONG_LOOK_MS : LOOK_MS;
   const isSent = await isInSent(context, account, messageId, limit, stopped).catch((cause: unknown) => {
     // If the server has no such folder or refuses the search, a retry won't help.
-    const isAnswered = cause instanceof UserError || isServerRefusal(cause);
+    const isAnswered = cause instanceof UserError || refusalOf(cause) === 'request';
     if (!isUnattended || isAnswered) return false;
     throw new UnreachedServer('Не удалось проверить папку «Отправленные».', { cause });
   });
@@ -96,7 +96,7 @@ export async function fileSentCopy(
     const folder = await sentFolder(client);
     const isFiled = await isAmongNewest(client, account, folder, messageId).catch((error: unknown) => {
       // A duplicate copy is better than none.
-      if (isServerRefusal(error)) return false;
+      if (refusalOf(error) === 'request') return false;
       throw error;
     });
     if (!isFiled) await client.append(folder, source, ['\\Seen']);

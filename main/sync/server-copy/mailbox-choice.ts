@@ -1,6 +1,7 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import { type MailboxLook, withLookOf, withoutAccountGrant } from '../../accounts/mail-account.ts';
+import { refusalOf } from '../../kit/mail-refusal.ts';
 import { isPauseOver } from '../../kit/waiting/pause-over.ts';
 import type { MailProvider } from '../../mail/mail-provider.ts';
 import { refFor } from '../settings/stored-settings.ts';
@@ -16,7 +17,6 @@ export type MailboxPlan = Omit<AccountsPlan, 'differing'> & {
   /** Lower-case addresses of mailboxes that stay different for now and are compared again in the next run. */
   open: string[];
 };
-type CheckFailure = { protocol?: string; authenticationFailed?: boolean };
 /** `prefersTheirs`: only the other side has changed the sign-in, or the user has chosen it. */
 export type ChooseSignIn = (
   ours: MailAccount,
@@ -37,10 +37,9 @@ export function createSignInChoice(testConnection: MailProvider['testConnection'
       return true;
     } catch (error) {
       if (errorCode(error) !== 'MAIL_CONNECTION_CHECK') return undefined;
-      const { protocol, authenticationFailed }: CheckFailure = error as object;
       // SMTP is tested only after the mailbox could be read.
-      if (protocol === 'SMTP') return true;
-      if (!authenticationFailed) return undefined;
+      if ((error as { protocol?: string }).protocol === 'SMTP') return true;
+      if (refusalOf(error) !== 'sign-in') return undefined;
       refused.set(signIn, Date.now() + REFUSAL_COUNTS_MS);
       return false;
     }
