@@ -34,8 +34,11 @@ export function projectMessages(
   return projected === page ? page : { ...projected, messages: newestFirst(projected.messages) };
 }
 
-/** Returns the listed messages that stay in their folder after all queued changes, with these applied. */
-export function stayingMessages(
+/**
+ * Returns the listed messages that no change has moved, in their state after all changes. Others have left the folder, or
+ * were moved there.
+ */
+export function unmovedMessages(
   messages: readonly MessageSummary[],
   account: MailAccount,
   profile: ProfileDocument,
@@ -44,7 +47,7 @@ export function stayingMessages(
   const folders = queue.foldersFor(profile, account);
   const played = playJobs(account.id, queue.jobsFor(profile, account), folders, messages, []);
   return played.messages
-    .filter(({ listedIn, moved, gone }) => listedIn !== undefined && !moved && !gone)
+    .filter(({ listedIn, moved, brought, gone }) => listedIn !== undefined && !moved && !brought && !gone)
     .map(({ message }) => message);
 }
 

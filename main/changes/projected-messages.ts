@@ -22,6 +22,8 @@ export type ProjectedMessage = {
   /** The latest job that moved the message. */
   moved: MailMutationJob | undefined;
   flagged: boolean;
+  /** True if the server lists the message at a place to which a job has moved it. */
+  brought: boolean;
   /** True if the message was deleted with its folder, or if the server lists it at its new place. */
   gone: boolean;
 };
@@ -49,7 +51,7 @@ export function playJobs(
   }
 
   function track(message: MessageSummary, listedIn?: string): ProjectedMessage {
-    const projected = { message, listedIn, moved: undefined, flagged: false, gone: false };
+    const projected = { message, listedIn, moved: undefined, flagged: false, brought: false, gone: false };
     messages.push(projected);
     keepPlace(message, projected);
     return projected;
@@ -116,6 +118,7 @@ export function playJobs(
       (isPending(job) && job.mayBeDone ? findListed(current, destination.folder) : undefined);
     if (arrived && arrived !== current) {
       if (current) replace(current, arrived);
+      arrived.brought = true;
       keepPlace(target, arrived);
       return;
     }
@@ -154,7 +157,9 @@ export function playJobs(
       const found = findListed(projected, projected.message.folder);
       if (found === projected) continue;
       projected.gone = true;
-      if (found) replace(projected, found);
+      if (!found) continue;
+      found.brought = true;
+      replace(projected, found);
     }
     lost.clear();
   }

@@ -2,10 +2,9 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { MessageSummary, MutationSummary } from '../../shared/mail/message.ts';
 import type { LocalArchive } from '../archive/local-archive.ts';
-import { type BroughtMessage, broughtToInbox } from '../changes/brought-to-inbox.ts';
 import type { JobEnd } from '../changes/mail-mutation.ts';
 import { createMailMutationQueue } from '../changes/mail-mutation-queue.ts';
-import { stayingMessages } from '../changes/mail-projection.ts';
+import { unmovedMessages } from '../changes/mail-projection.ts';
 import { joinTables } from '../kit/join-tables.ts';
 import { mailError } from '../kit/mail-error.ts';
 import { createExternalImageLoader } from '../mail/letter/external-images.ts';
@@ -47,8 +46,6 @@ type Dependencies = MailboxRoutes & {
 
 /** The mail operations for notifications and rules. */
 export type NotificationMail = Pick<MailProvider, 'inboxNotificationPage'> & {
-  /** Returns the messages that this program has recently moved to the inbox or is about to move there. */
-  broughtToInbox(account: MailAccount): Promise<BroughtMessage[]>;
   /** Returns which of these letters were in the mailbox before and were only moved back to the inbox. */
   returnedLetters(account: MailAccount, letters: readonly MessageSummary[]): Promise<ReadonlySet<number>>;
   /** Resolves when the change is queued. `onEnd` receives the server's result. */
@@ -114,14 +111,13 @@ export function createMailbox(dependencies: Dependencies) {
   );
   /** The mail operations for background work. Its changes are queued like the user's own. */
   const notificationMail: NotificationMail = {
-    // Leaves out letters that the user has already moved or deleted: no notification or rule concerns them.
+    // No notification or rule concerns letters that the user has just moved: away, or back to the inbox.
     async inboxNotificationPage(account, ...rest) {
       const page = await mail.inboxNotificationPage(account, ...rest);
       if (page.messages.length === 0) return page;
-      return { ...page, messages: stayingMessages(page.messages, account, await load(), queue) };
+      return { ...page, messages: unmovedMessages(page.messages, account, await load(), queue) };
     },
     returnedLetters: localArchive.returnedLetters,
-    broughtToInbox: async (account) => broughtToInbox(queue.jobsFor(await load(), account)),
     async batchMessages(account, batch, onEnd, summaries) {
       const { destination } = batch;
       const profile = await load();

@@ -4,7 +4,6 @@ import type { MessageSummary } from '../../shared/mail/message.ts';
 import type { MailRule, MailRuleOutcome } from '../../shared/rules/mail-rule.ts';
 import { testMessage } from '../../tests/test-message.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
-import type { BroughtMessage } from '../changes/brought-to-inbox.ts';
 import type { JobEnd } from '../changes/mail-mutation.ts';
 import type { BatchInput, InboxPosition } from '../mail/mail-provider.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
@@ -30,7 +29,6 @@ let state: ProfileDocument;
 let notices: string[];
 let changes: BatchInput[];
 let outcomes: MailRuleOutcome[];
-let brought: BroughtMessage[];
 /** The UIDs of letters that another program has moved back to the inbox. */
 let returned: Set<number>;
 /** Set if the test itself decides when the server answers the rules' changes. */
@@ -45,7 +43,6 @@ beforeEach(() => {
   notices = [];
   changes = [];
   outcomes = [];
-  brought = [];
   returned = new Set();
   endChanges = undefined;
   state = {
@@ -63,7 +60,6 @@ beforeEach(() => {
     mail: {
       inboxNotificationPage: page,
       batchMessages,
-      broughtToInbox: async () => brought,
       returnedLetters: async () => returned,
     },
     async notify({ title, body }) {
@@ -236,9 +232,6 @@ test('a letter that returns to the inbox is not new', async () => {
   time += 10 * MINUTE;
   // The user is expecting this letter on a phone.
   arrive(2, { ...shop, arrivalAt: time - 10 * MINUTE });
-  // This program has just moved the letter, and the server hasn't reported its new UID yet.
-  brought = [{ id: 'move', messageId: '<2@x.ru>' }];
-  arrive(3, { messageId: '<2@x.ru>', arrivalAt: time });
   // This letter was stored before the program started.
   returned.add(4);
   arrive(4, shop);
@@ -246,7 +239,7 @@ test('a letter that returns to the inbox is not new', async () => {
   expect(changes).toMatchObject([{ uids: [1] }]);
   expect(notices).toEqual([]);
   // Some programs use the same Message-ID for all their letters.
-  arrive(5, { messageId: '<2@x.ru>', arrivalAt: time + 1 });
+  arrive(5, { messageId: '<1@shop.ru>', arrivalAt: time + 1 });
   await poll();
   expect(notices).toEqual(['Письмо 5 / Борис']);
 });
@@ -269,27 +262,11 @@ test('each copy of a letter is sorted, even if a mailing list keeps its id and d
   await poll();
   arrive(2, { ...copy, size: 1_000 });
   await poll();
-  // This program moves the original letter back, after another copy from the mailing list.
-  brought = [{ id: 'move', messageId: '<9@x.ru>', uid: 4, uidValidity: '7' }];
   for (const uid of [3, 4]) arrive(uid, { ...copy, messageId: '<9@x.ru>', size: uid });
   // One letter for each of the reader's two addresses.
   for (const uid of [5, 6]) arrive(uid, { ...copy, messageId: '<5@x.ru>' });
   await poll();
-  expect(changes.flatMap(({ uids }) => uids)).toEqual([2, 3, 5, 6]);
-});
-
-test('letters moved back by this program while its mailbox fails are not new', async () => {
-  await poll();
-  failure = new Error('нет связи');
-  await poll();
-  failure = undefined;
-  brought = [{ id: 'move', messageId: '<4@x.ru>' }];
-  arrive(4, { messageId: '<4@x.ru>' });
-  await poll();
-  brought = [];
-  time += 2 * MINUTE;
-  await poll();
-  expect(notices).toEqual([]);
+  expect(changes.flatMap(({ uids }) => uids)).toEqual([2, 3, 4, 5, 6]);
 });
 
 test('a rule with a missing folder shows that, and its letter is announced; only changes made by the server are counted', async () => {

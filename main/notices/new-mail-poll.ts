@@ -70,13 +70,9 @@ export function createNotificationPoll(dependencies: Dependencies) {
     const { account, rules, ruleVersion } = watched;
     const identity = mailboxKey(account);
     if (states.get(account.id)?.identity !== identity) states.delete(account.id);
-    const { retryAt, delay: pause = INTERVAL_MS, returned } = states.get(account.id) ?? {};
+    const { retryAt, delay: pause = INTERVAL_MS } = states.get(account.id) ?? {};
     const began = now();
-    if (retryAt !== undefined && !isPauseOver(retryAt, pause, began)) {
-      // Messages moved during the pause must be recorded now, because the list may no longer contain them afterwards.
-      returned?.noteBrought(await mail.broughtToInbox(account));
-      return;
-    }
+    if (retryAt !== undefined && !isPauseOver(retryAt, pause, began)) return;
     // The outcome belongs to this version of the rules, so an interrupted check may report it too.
     const report = (ruleId: string, outcome: MailRuleOutcome) => reportRule?.(ruleId, ruleVersion, outcome);
     const tally = createRuleTally(report, now);
@@ -116,7 +112,6 @@ export function createNotificationPoll(dependencies: Dependencies) {
     });
     // Gmail reports only newly received letters, so none of them can be a returned one.
     const mayReturn = page.messages.length > 0 && !('historyId' in page.position);
-    const brought = mayReturn ? await mail.broughtToInbox(account) : [];
     // If the local archive can't be read, the letters count as new.
     const back = mayReturn
       ? await mail.returnedLetters(account, page.messages).catch(() => undefined)
@@ -140,7 +135,6 @@ export function createNotificationPoll(dependencies: Dependencies) {
     };
     // Stored before the rules run, so that no message of this page is handled twice.
     states.set(account.id, state);
-    returned.noteBrought(brought);
     const unknown = mayReturn ? returned.newOnes(page.messages) : page.messages;
     const news = unknown.filter(({ uid }) => !back?.has(uid));
     const unseen = news.filter((message) => !message.read && isAfter(message, afterNotifications));

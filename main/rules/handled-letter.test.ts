@@ -6,10 +6,11 @@ import { validateAccount } from '../accounts/mail-account.ts';
 import type { InboxPosition, MailProvider } from '../mail/mail-provider.ts';
 import { createNotificationPoll } from '../notices/new-mail-poll.ts';
 
-test("a rule doesn't move a new letter that the user has just moved, even if that move is still queued", async () => {
+/** A program with a rule that moves all letters to "Покупки". */
+async function openWithRule(...letters: string[]) {
   const account = validateAccount({ id: 'a', provider: 'mailru', email: 'a@mail.ru', password: 'x' });
   const server = new SimulatedMailbox(account);
-  server.add('INBOX', ['письмо 1', 'письмо 2']);
+  server.add('INBOX', letters);
   for (const path of ['Дела', 'Покупки']) server.add(path);
   const position = { uid: 0, uidValidity: '1' };
   const inboxNotificationPage = async (_: unknown, before?: InboxPosition) => ({
@@ -38,15 +39,39 @@ test("a rule doesn't move a new letter that the user has just moved, even if tha
   });
   await poll(() => true);
   await page.listFolders('a');
+  return {
+    account,
+    server,
+    page,
+    poll: () => poll(() => true),
+    settled: () => expect.poll(async () => (await page.status()).pending).toBe(0),
+    names: (path: string) => server.folders.get(path)?.messages.map(({ name }) => name),
+  };
+}
+
+test("a rule doesn't move a new letter that the user has just moved, even if that move is still queued", async () => {
+  const { account, server, page, poll, settled, names } = await openWithRule('письмо 1', 'письмо 2');
   const [second] = await page.list(account, 'INBOX');
   if (!second) throw new Error('The inbox is empty.');
   server.takesChanges = false;
   await page.moveMessage({ ...second, destination: 'Дела', summary: second });
-  await poll(() => true);
+  await poll();
   server.takesChanges = true;
   page.queue.serverAnswered(account);
-  await expect.poll(async () => (await page.status()).pending).toBe(0);
-  const names = (path: string) => server.folders.get(path)?.messages.map(({ name }) => name);
+  await settled();
   expect([names('Дела'), names('Покупки')]).toEqual([['письмо 2'], ['письмо 1']]);
+  await page.queue.stop();
+});
+
+test('a rule leaves a letter in the inbox that the user has moved there', async () => {
+  const { account, server, page, poll, settled, names } = await openWithRule();
+  server.add('Дела', ['письмо']);
+  const [letter] = await page.list(account, 'Дела');
+  if (!letter) throw new Error('The folder is empty.');
+  await page.moveMessage({ ...letter, destination: 'INBOX', summary: letter });
+  await settled();
+  await poll();
+  await settled();
+  expect([names('INBOX'), names('Покупки')]).toEqual([['письмо'], []]);
   await page.queue.stop();
 });
