@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { accountWays } from './account-ways.ts';
@@ -7,17 +6,6 @@ import { CloudMailboxDialog } from './cloud-mailbox-dialog.tsx';
 import { OAuthAccountDialog } from './oauth-account-dialog.tsx';
 import { PasswordAccountDialog } from './password-account-dialog.tsx';
 import './account-forms.css';
-
-export type AccountDialogProps = {
-  account: PublicMailAccount;
-  onSaved: (message?: string) => Promise<void>;
-  onClose: () => void;
-};
-/** For a mailbox that signs in on this computer. */
-export type LocalAccountDialogProps = AccountDialogProps & {
-  /** Opens the settings for all devices, if the mailbox can be connected there. */
-  onCloudSignIn: (() => void) | undefined;
-};
 
 /** Chooses the settings dialog that fits how the mailbox signs in. */
 export default function AccountSettingsDialog(props: DialogProps<'accountSettings'>) {

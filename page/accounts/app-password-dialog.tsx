@@ -8,7 +8,7 @@ import { Modal } from '../kit/overlays/modal.tsx';
 import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import { errorMessage } from '../kit/process/error-message.ts';
 import { useSingleAction } from '../kit/state/single-action.ts';
-import type { AccountDialogProps } from './account-settings-dialog.tsx';
+import type { AccountDialogProps } from './account-dialog-props.ts';
 
 type Props = AccountDialogProps & { provider: BrowserSignInProvider };
 

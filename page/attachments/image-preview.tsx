@@ -3,7 +3,7 @@ import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { IconButton } from '../kit/controls/icon-button.tsx';
 import { InlineError } from '../kit/controls/inline-error.tsx';
 import { errorMessage } from '../kit/process/error-message.ts';
-import type { ImageFile } from './open-preview.ts';
+import type { ImageFile } from './open-picture.ts';
 import { brokenPicture } from './preview-data.ts';
 import { PreviewViewport } from './preview-viewport.tsx';
 import { useElementSize } from './use-element-size.ts';

@@ -1,8 +1,18 @@
 import { connectCalls } from '../kit/process/port-calls.ts';
 import { openFileFrame } from './file-frame.ts';
 import type { PictureFrameCalls } from './frame/picture-calls.ts';
-import type { ImageFile } from './open-preview.ts';
 import { brokenPicture } from './preview-data.ts';
+
+export type ImageFile = {
+  kind: 'image';
+  width: number;
+  height: number;
+  /** The frame that shows the picture; it fills the size it is given. */
+  element: HTMLIFrameElement;
+  /** Aborted when the file is no longer shown. */
+  ended: AbortSignal;
+  close(): void;
+};
 
 /** Opens a picture in a process of its own, which ends with the preview. The window's process never decodes it. */
 export async function openPicture(picture: Blob, signal: AbortSignal): Promise<ImageFile> {

@@ -1,6 +1,6 @@
 import type { AttachmentPreview as AttachmentData } from '../../shared/mail/operations.ts';
 import { boundedRaster, rasterImageType } from '../../shared/mail/raster-image.ts';
-import { openPicture } from './open-picture.ts';
+import { type ImageFile, openPicture } from './open-picture.ts';
 import {
   decodePreviewData,
   isDeclaredAs,
@@ -9,16 +9,6 @@ import {
   unsupportedPreview,
 } from './preview-data.ts';
 
-export type ImageFile = {
-  kind: 'image';
-  width: number;
-  height: number;
-  /** The frame that shows the picture; it fills the size it is given. */
-  element: HTMLIFrameElement;
-  /** Aborted when the file is no longer shown. */
-  ended: AbortSignal;
-  close(): void;
-};
 export type PdfFile = {
   kind: 'pdf';
   pages: number;

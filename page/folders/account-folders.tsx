@@ -3,8 +3,9 @@ import { selectedAccountFolders } from '../model/known-folders.ts';
 import { sidebarFolders } from '../model/sidebar-folders.ts';
 import { type RealStandardFolderId, resolveDefaultFolders } from '../model/standard-folders.ts';
 import { useWorkspace, type Workspace } from '../workspace/workspace.ts';
+import type { FolderActions } from './folder-menu.ts';
 import type { FolderMarks } from './folder-nodes.ts';
-import { type FolderActions, FolderTree, type FolderTreeProps } from './folder-tree.tsx';
+import { FolderTree, type FolderTreeProps } from './folder-tree.tsx';
 
 const NO_MARKS: FolderMarks = {};
 

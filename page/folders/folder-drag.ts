@@ -1,7 +1,15 @@
-import { type DragEvent, useEffect, useEffectEvent, useState } from 'react';
+import { type DragEvent, type DragEventHandler, useEffect, useEffectEvent, useState } from 'react';
 import { useSingleAction } from '../kit/state/single-action.ts';
+import type { FolderActions } from './folder-menu.ts';
 import { canMoveFolderInto, type FolderNode, type FolderNodes, isMovableFolder } from './folder-nodes.ts';
-import type { FolderActions } from './folder-tree.tsx';
+
+/** What makes a folder a place where messages can be dropped. */
+export type MessageDropBindings = {
+  'data-drop-active': true | undefined;
+  onDragOver: DragEventHandler;
+  onDragLeave: DragEventHandler;
+  onDrop: DragEventHandler;
+};
 
 const FOLDER_DRAG_TYPE = 'application/x-velmora-folder';
 /** A collapsed folder opens after a dragged one has been over it this long. */

@@ -1,9 +1,21 @@
 import { FolderInput, FolderPlus, ListFilter, Palette, Pencil, Trash2 } from 'lucide-react';
 import type { Badge } from '../../shared/accounts/badge.ts';
+import type { MailFolder } from '../../shared/mail/folder.ts';
 import { isProtectedFolder } from '../../shared/mail/folder-changes.ts';
 import type { ContextMenuAction } from '../kit/overlays/context-menu.tsx';
+import type { MoveDestination } from '../workspace/dialog-requests.ts';
 import { canCreateSubfolder, type FolderNode, isMovableFolder } from './folder-nodes.ts';
-import type { FolderActions } from './folder-tree.tsx';
+
+export type FolderActions = {
+  onCreate: (parent?: MailFolder) => void;
+  onEditAppearance: (path: string, appearance: Badge, inherited: Badge) => void;
+  onRename: (folder: MailFolder) => void;
+  onDelete: (folder: MailFolder) => void;
+  /** Returns false if the user cancelled the move. */
+  onMove: (folder: MailFolder, parentPath?: string) => Promise<boolean | void>;
+  onChooseMove: (folder: MailFolder, destinations: MoveDestination[]) => void;
+  onRules: (folder: MailFolder) => void;
+};
 
 type Marks = { own: Badge; inherited: Badge };
 

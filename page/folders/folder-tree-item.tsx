@@ -5,17 +5,16 @@ import { useNearness, watchNearness } from '../kit/lists/nearness.ts';
 import type { ContextMenuTrigger } from '../kit/overlays/context-menu.tsx';
 import { inParts } from '../kit/state/in-parts.ts';
 import { FolderCounts, folderCountsText } from './folder-counts.tsx';
-import type { useFolderDrag } from './folder-drag.ts';
+import type { MessageDropBindings, useFolderDrag } from './folder-drag.ts';
 import { FolderIcon } from './folder-icon.tsx';
 import { type FolderNode, inheritAppearance, isOpenableFolder } from './folder-nodes.ts';
-import type { FolderTreeProps } from './folder-tree.tsx';
 
 type Drag = ReturnType<typeof useFolderDrag>;
 
-export type FolderTreeNavigation = Pick<
-  FolderTreeProps,
-  'selectedPath' | 'onOpen' | 'messageDropBindings'
-> & {
+export type FolderTreeNavigation = {
+  selectedPath: string | undefined;
+  onOpen: (path: string) => void;
+  messageDropBindings: ((path: string) => MessageDropBindings) | undefined;
   collapsed: ReadonlySet<string>;
   /** The number of rows of each folder, including the visible ones below it. */
   rowCounts: ReadonlyMap<FolderNode, number>;

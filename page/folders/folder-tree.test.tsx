@@ -5,7 +5,8 @@ import type { MailFolder } from '../../shared/mail/folder.ts';
 import { expectAccessible } from '../testing/expect-accessible.ts';
 import { FolderAppearanceDialog } from './folder-appearance-dialog.tsx';
 import { FolderCounts } from './folder-counts.tsx';
-import { type FolderActions, FolderTree } from './folder-tree.tsx';
+import type { FolderActions } from './folder-menu.ts';
+import { FolderTree } from './folder-tree.tsx';
 
 const folder = (path: string, fields: Partial<MailFolder> = {}): MailFolder => ({
   path,

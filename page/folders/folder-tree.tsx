@@ -1,5 +1,5 @@
 import { Plus } from 'lucide-react';
-import { type DragEventHandler, useMemo, useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { Badge } from '../../shared/accounts/badge.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import { IconButton } from '../kit/controls/icon-button.tsx';
@@ -12,9 +12,8 @@ import {
   type ContextMenuAnchor,
   contextMenuTriggerProps,
 } from '../kit/overlays/context-menu.tsx';
-import type { MoveDestination } from '../workspace/dialog-requests.ts';
 import { useFolderDrag } from './folder-drag.ts';
-import { folderMenuActions } from './folder-menu.ts';
+import { type FolderActions, folderMenuActions } from './folder-menu.ts';
 import {
   buildFolderTree,
   type FolderMarks,
@@ -31,31 +30,13 @@ import './folders.css';
 const ALL_DRAWN = 60;
 const NO_MARK: Badge = {};
 
-export type MessageDropBindings = {
-  'data-drop-active': true | undefined;
-  onDragOver: DragEventHandler;
-  onDragLeave: DragEventHandler;
-  onDrop: DragEventHandler;
-};
-
-export type FolderActions = {
-  onCreate: (parent?: MailFolder) => void;
-  onEditAppearance: (path: string, appearance: Badge, inherited: Badge) => void;
-  onRename: (folder: MailFolder) => void;
-  onDelete: (folder: MailFolder) => void;
-  /** Returns false if the user cancelled the move. */
-  onMove: (folder: MailFolder, parentPath?: string) => Promise<boolean | void>;
-  onChooseMove: (folder: MailFolder, destinations: MoveDestination[]) => void;
-  onRules: (folder: MailFolder) => void;
-};
-
-export type FolderTreeProps = {
+export type FolderTreeProps = Pick<
+  FolderTreeNavigation,
+  'selectedPath' | 'onOpen' | 'messageDropBindings'
+> & {
   folders: readonly MailFolder[];
   appearances: FolderMarks;
-  selectedPath: string | undefined;
-  onOpen: (path: string) => void;
   actions: FolderActions;
-  messageDropBindings: ((path: string) => MessageDropBindings) | undefined;
 };
 
 export function FolderTree(props: FolderTreeProps) {

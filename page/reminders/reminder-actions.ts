@@ -1,4 +1,4 @@
-import type { ReminderNotice } from '../../shared/bridge/desktop-bridge.ts';
+import type { ReminderNotice } from '../../shared/reminders/mail-reminder.ts';
 import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import type { MessageOperations } from '../messages/actions/message-operations.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';

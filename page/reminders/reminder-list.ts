@@ -1,5 +1,4 @@
-import type { ReminderNotice } from '../../shared/bridge/desktop-bridge.ts';
-import type { MailReminder } from '../../shared/reminders/mail-reminder.ts';
+import type { MailReminder, ReminderNotice } from '../../shared/reminders/mail-reminder.ts';
 import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import { createQuestions } from '../kit/state/newest-answer.ts';
 import { createStore } from '../kit/state/store.ts';

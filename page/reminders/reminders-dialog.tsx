@@ -1,7 +1,7 @@
 import { AlarmClock, BellOff, CalendarClock, CircleCheck, RefreshCw } from 'lucide-react';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
-import type { ReminderNotice } from '../../shared/bridge/desktop-bridge.ts';
+import type { ReminderNotice } from '../../shared/reminders/mail-reminder.ts';
 import { LOCAL_MAIL_REMINDER_SCOPE } from '../../shared/reminders/mail-reminder.ts';
 import { IconButton } from '../kit/controls/icon-button.tsx';
 import { InlineError } from '../kit/controls/inline-error.tsx';

@@ -1,6 +1,6 @@
-import type { ReminderNotice } from '../../shared/bridge/desktop-bridge.ts';
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import type { MailAction } from '../../shared/mail/listing.ts';
+import type { ReminderNotice } from '../../shared/reminders/mail-reminder.ts';
 import type { ContextMenuAnchor } from '../kit/overlays/context-menu.tsx';
 import { type LocalAppearance, loadAppearance } from '../model/appearance.ts';
 import { EMPTY_FEED, type MailFeed } from '../model/feed-state.ts';

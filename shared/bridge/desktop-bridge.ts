@@ -1,9 +1,9 @@
 import type { PublicMailAccount } from '../accounts/account.ts';
 import type { MessageRef, MessageSummary } from '../mail/message.ts';
+import type { ReminderNotice } from '../reminders/mail-reminder.ts';
 import type { OperationTable } from './operations.ts';
 import type { StateSnapshot } from './state-snapshot.ts';
 
-export type ReminderNotice = { syncOwner: string; id: string };
 type DueReminder = ReminderNotice & { message?: MessageRef };
 /** Parts of the snapshot that are sent to the page when they change, so that it needn't load the whole snapshot. */
 export type SnapshotNews = Partial<Pick<StateSnapshot, 'mailMutations' | 'sync'>>;

@@ -9,6 +9,9 @@ export type MailReminderLocator = { connectionId: string; folder: string; method
   | { kind: 'gmail'; emailId: string }
 );
 
+/** What identifies a reminder whose notice was clicked. */
+export type ReminderNotice = { syncOwner: string; id: string };
+
 export type MailReminder = {
   id: string;
   /** Increases with every change. */

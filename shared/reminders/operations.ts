@@ -1,6 +1,5 @@
-import type { ReminderNotice } from '../bridge/desktop-bridge.ts';
 import { operation } from '../bridge/operation.ts';
-import type { MailReminder, RemindedMessage } from './mail-reminder.ts';
+import type { MailReminder, RemindedMessage, ReminderNotice } from './mail-reminder.ts';
 
 /** `revision` is the one that the page last saw. */
 type ReminderVersion = ReminderNotice & { revision: number };

@@ -1,7 +1,7 @@
 import type { DragEvent } from 'react';
 import { samePath } from '../../../shared/mail/folder.ts';
 import type { MessageSummary } from '../../../shared/mail/message.ts';
-import type { MessageDropBindings } from '../../folders/folder-tree.tsx';
+import type { MessageDropBindings } from '../../folders/folder-drag.ts';
 import { pluralRu } from '../../kit/format.ts';
 import { errorMessage } from '../../kit/process/error-message.ts';
 import { messageKey } from '../../model/message-keys.ts';
