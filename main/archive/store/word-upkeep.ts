@@ -20,8 +20,8 @@ export function createWordUpkeep(space: DiskSpace, isClosed: () => boolean, begi
       const started = performance.now();
       const without = await ask('lettersWithoutWords');
       if (isClosed()) return;
-      if (without.length > 0) await ask('addLetterWords', without, await letters.readWords(without));
-      else if (!(await ask('joinLetterWords'))) return;
+      if (without.length === 0) return;
+      await ask('addLetterWords', without, await letters.readWords(without));
       await delay((performance.now() - started) * REST_AFTER_STEP);
     }
   }

@@ -107,27 +107,6 @@ test('in an archive from an earlier version a search finds everything, and soon 
   );
 });
 
-test('word filters of deleted letters free their space, and the other letters are still found', async () => {
-  await using test = await openTestArchive({ wordsAfterMs: 0 });
-  const { archive } = test;
-  for (let first = 0; first < 240; first += 24) {
-    const letters = Array.from({ length: 24 }, (_, index) =>
-      secretLetter(`word${first + index}`, first + index),
-    );
-    await archive.putAll(letters);
-  }
-  const isKept = (uid: number) => uid % 12 === 1;
-  const uids = Array.from({ length: 240 }, (_, index) => index + 1);
-  await archive.applyMessageChanges(uids.filter((uid) => !isKept(uid)).map((uid) => testMessage(uid)));
-  using database = new DatabaseSync(join(test.directory, 'archive.sqlite'));
-  const packs = () => database.prepare('SELECT id FROM word_packs').all().length;
-  expect(packs()).toBe(10);
-  const reopened = await test.reopen();
-  expect(await found(reopened, 'word12')).toEqual([121, 13]);
-  await vi.waitFor(() => expect(packs()).toBe(2));
-  expect(await found(reopened, 'word12')).toEqual([121, 13]);
-});
-
 test("word filters of another version are rebuilt, even if one letter's record is damaged", async () => {
   await using test = await openTestArchive({ wordsAfterMs: 0 });
   await test.archive.putAll(SECRETS.map(secretLetter));

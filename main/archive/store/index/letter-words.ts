@@ -3,7 +3,7 @@ import { ANY_WORD, addWords, type WordFilter } from '../letters/word-filter.ts';
 import type { StoredLetter } from '../stored-letter.ts';
 import type { IndexDatabase } from './index-database.ts';
 import { findStoredLetter, type MessageRow, readableSummary } from './message-record.ts';
-import { joinPacks, type LetterWords, readPack, writeWords } from './word-packs.ts';
+import { type LetterWords, readPack, writeWords } from './word-packs.ts';
 
 /** Small enough that a listing hardly has to wait for one step. */
 const MADE_UP_TOGETHER = 64;
@@ -11,9 +11,6 @@ const MADE_UP_TOGETHER = 64;
 export function letterWordOperations(index: IndexDatabase) {
   const { sql } = index;
   return {
-    /** Frees some of the space of deleted letters. Returns false when there is hardly any to free. */
-    joinLetterWords: (): boolean => index.words.ensure() && index.quickTransaction(() => joinPacks(index)),
-
     /** Returns some of the letters that have no word filter yet. */
     lettersWithoutWords(): StoredLetter[] {
       if (!index.words.ensure()) return [];

@@ -7,9 +7,6 @@ export type LetterWords = { message: number; filter: WordFilter };
 
 /** The number of filters encrypted together. Decrypting them one by one takes several times as long. */
 const FULL_PACK = 24;
-/** Packs with this few letters are joined. */
-const HARDLY_USED = FULL_PACK / 3;
-const JOINED_TOGETHER = 8;
 const IDENTITY = 'velmora-mail/archive/word-pack/v1';
 /** Each filter is preceded by its message and its length. */
 const HEAD_BYTES = 8;
@@ -29,27 +26,14 @@ export function writeWords(index: IndexDatabase, letters: readonly LetterWords[]
   }
 }
 
+/** Returns the filters of the newest pack's letters; none if the pack is full. */
 function lastPack(index: IndexDatabase): LetterWords[] {
   const newest = index.sql.get`SELECT id FROM word_packs ORDER BY id DESC LIMIT 1`;
-  return newest ? leftIn(index, newest.id as number) : [];
-}
-
-/** Returns the filters of a pack's remaining letters; none if the pack is full. */
-function leftIn(index: IndexDatabase, pack: number): LetterWords[] {
-  const rows = index.sql.all`SELECT message FROM letter_words WHERE pack = ${pack}`;
+  if (!newest) return [];
+  const rows = index.sql.all`SELECT message FROM letter_words WHERE pack = ${newest.id as number}`;
   if (rows.length === 0 || rows.length >= FULL_PACK) return [];
   const messages = new Set(rows.map(({ message }) => message));
-  return readPack(index, pack).filter(({ message }) => messages.has(message));
-}
-
-/** Joins some packs of mostly deleted letters, in the caller's transaction. False when there are none. */
-export function joinPacks(index: IndexDatabase): boolean {
-  const rows = index.sql.all`
-    SELECT pack FROM letter_words WHERE pack IS NOT NULL
-    GROUP BY pack HAVING COUNT(*) <= ${HARDLY_USED} LIMIT ${JOINED_TOGETHER}`;
-  const letters = rows.length > 1 ? rows.flatMap(({ pack }) => leftIn(index, pack as number)) : [];
-  writeWords(index, letters);
-  return letters.length > 0;
+  return readPack(index, newest.id as number).filter(({ message }) => messages.has(message));
 }
 
 export function readPack(index: IndexDatabase, pack: number): LetterWords[] {

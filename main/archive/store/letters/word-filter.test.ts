@@ -1,5 +1,4 @@
-import { afterEach, expect, test } from 'vitest';
-import { readArchivedText } from '../../../mail/letter/parse-mail.ts';
+import { expect, test } from 'vitest';
 import { mayHave, queryPieces, wordFilter } from './word-filter.ts';
 
 test('the word filter treats the same characters as equal as the search does', () => {
@@ -26,27 +25,4 @@ test('a word filter matches every part of its words and hardly anything else', (
   for (const other of [others, others.map((letter) => `${letter}о`), others.map((letter) => `сл${letter}`)]) {
     expect(other.filter((word) => mayHave(filter, queryPieces(word))).length).toBeLessThan(60);
   }
-});
-
-const zone = process.env.TZ;
-afterEach(() => {
-  process.env.TZ = zone ?? '';
-});
-
-test('the time of a forwarded letter is found in any time zone', async () => {
-  const letter = Buffer.from(
-    'Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Type: message/rfc822\r\nContent-Disposition: inline\r\n\r\n' +
-      'Date: Thu, 31 Dec 2026 21:47:05 +0000\r\n\r\nHello\r\n--b--\r\n',
-  );
-  process.env.TZ = 'Pacific/Pago_Pago';
-  const filter = wordFilter(await readArchivedText(letter));
-  const shown = new Set<string>();
-  for (const name of ['Pacific/Kiritimati', 'Asia/Kathmandu', 'Europe/Moscow', 'America/St_Johns']) {
-    process.env.TZ = name;
-    const text = await readArchivedText(letter);
-    shown.add(text);
-    expect(mayHave(filter, queryPieces(text)), text).toBeTruthy();
-  }
-  expect(shown.size).toBe(4);
-  expect(mayHave(filter, queryPieces('21:58:36'))).toBeFalsy();
 });

@@ -32,40 +32,11 @@ export function wordFilter(text: string): WordFilter {
     pieces.push(piece);
   };
   forEachPiece(text, note);
-  for (const time of timesElsewhere(text)) forEachPiece(time, note);
   seen.fill(0);
   const bytes = Math.ceil(((pieces.length + MORE_PIECES) * BITS_FOR_PIECE) / 8);
   const filter = new Uint8Array(Math.min(bytes, MAX_BYTES) + Math.floor(Math.random() * LENGTHS));
   for (const piece of pieces) addPiece(filter, piece);
   return filter;
-}
-
-const FORWARDED_TIME = /^Дата: (\d\d)\.(\d\d)\.(\d{4}), (\d\d:\d\d:\d\d)$/gm;
-const DAY_MS = 86_400_000;
-/** All time zones differ by a multiple of 15 minutes. */
-const ZONE_STEP_MS = 900_000;
-/** The earliest and the latest time zone are 26 hours apart. */
-const DAYS_APART = [-2, -1, 0, 1, 2];
-
-/**
- * A forwarded letter is preceded by its time in this computer's time zone. Returns the dates and times it may have in
- * other time zones, so that the letter is found there too.
- */
-function timesElsewhere(text: string): string[] {
-  const days = new Set<number>();
-  const times = new Set<number>();
-  for (const [, day, month, year, time] of text.matchAll(FORWARDED_TIME)) {
-    const here = Date.parse(`${year}-${month}-${day}T${time}Z`);
-    if (Number.isNaN(here)) continue;
-    for (const apart of DAYS_APART) days.add(Math.floor(here / DAY_MS) + apart);
-    const sinceStep = here - Math.floor(here / ZONE_STEP_MS) * ZONE_STEP_MS;
-    for (let step = 0; step < DAY_MS; step += ZONE_STEP_MS) times.add(sinceStep + step);
-  }
-  const dateOf = (day: number) => new Date(day * DAY_MS).toISOString().slice(0, 10).split('-').reverse();
-  return [
-    ...Array.from(days, (day) => `${dateOf(day).join('.')},`),
-    ...Array.from(times, (time) => new Date(time).toISOString().slice(11, 19)),
-  ];
 }
 
 /** Adds the words of another text of the same letter. */
