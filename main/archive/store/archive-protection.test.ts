@@ -181,7 +181,9 @@ test('an index damaged during use is replaced too', async () => {
   expect(await listed()).toHaveLength(1);
 });
 
-test('a write-protected archive stores letters again as soon as it is writable', async ({ skip }) => {
+test('a write-protected archive can be read, and written again after the next start that allows it', async ({
+  skip,
+}) => {
   skip(process.platform === 'win32', 'Under wine, the administrator may write to protected files.');
   await using test = await openTestArchive();
   await putLetter(test.archive, letter);
@@ -201,8 +203,7 @@ test('a write-protected archive stores letters again as soon as it is writable',
   } finally {
     await protect(false);
   }
-  const isStored = () => putLetter(archive, other).catch(() => false);
-  expect((await isStored()) || (await isStored())).toBe(true);
+  expect(await putLetter(await test.reopen(), other)).toBe(true);
 });
 
 test('on a full disk stored letters can still be read', async ({ skip }) => {

@@ -37,10 +37,6 @@ export function createLastingArchive({ running, onOpened, ...place }: Dependenci
         onLost: forget,
         // Some damage is found only when a letter is read.
         onDamage() {
-          renewLater(archive, putAsideWhenSure);
-          forget();
-        },
-        onWritable() {
           renewLater(archive);
           forget();
         },
@@ -53,20 +49,16 @@ export function createLastingArchive({ running, onOpened, ...place }: Dependenci
     }
   }
 
-  /** Makes the next use reopen the archive. Running writes fail, as if the thread had ended. */
-  function renewLater(archive: IndexClient, prepare = async () => {}): void {
+  /** Makes the next use reopen the damaged archive. Running writes fail, as if the thread had ended. */
+  function renewLater(archive: IndexClient): void {
     renewal ??= async () => {
       running.cancel(() => true);
       await archive.close().catch(() => {});
       await running.settled();
-      await prepare();
+      if (isDoubtful) await putAside(place.directory);
+      isDoubtful = !isDoubtful;
       renewal = undefined;
     };
-  }
-
-  async function putAsideWhenSure(): Promise<void> {
-    if (isDoubtful) await putAside(place.directory);
-    isDoubtful = !isDoubtful;
   }
 
   return {

@@ -1,11 +1,11 @@
 import { randomBytes } from 'node:crypto';
-import { access, chmod, constants, mkdir, readdir, rm } from 'node:fs/promises';
+import { chmod, mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { moveFolder } from '../../kit/files/held-files.ts';
 import { missingProtection } from '../../kit/sealing/sealed-file.ts';
 import type { SecretStore } from '../../shell/desktop-shell.ts';
-import { archiveCorrupt, isDamagedDatabase, isReadOnly } from './archive-error.ts';
+import { archiveCorrupt, isDamagedDatabase } from './archive-error.ts';
 import { type ArchiveKeys, deriveKeys } from './archive-keys.ts';
 import { type AskIndex, type IndexClient, startIndex } from './index/index-client.ts';
 import { createLetters, type Letters } from './letters/letters.ts';
@@ -30,8 +30,6 @@ type Options = {
   onLost: () => void;
   /** Called when the index is damaged and can't be used any longer. */
   onDamage: () => void;
-  /** Called when an index that was opened read-only can be written to again. */
-  onWritable: () => void;
 };
 const KEY_BYTES = 32;
 
@@ -70,7 +68,7 @@ const removeFolder = (path: string) => rm(path, { recursive: true, force: true, 
 const asideOf = (directory: string) => `${directory}.damaged`;
 
 async function openStored(options: Options): Promise<IndexClient & OpenArchive> {
-  const { directory, blobs, secrets, isDateOrdered, onLost, onDamage, onWritable } = options;
+  const { directory, blobs, secrets, isDateOrdered, onLost, onDamage } = options;
   if (await missingProtection(secrets)) {
     throw new UserError('Шифрование локального архива недоступно.', {
       code: 'ARCHIVE_ENCRYPTION_UNAVAILABLE',
@@ -96,9 +94,8 @@ async function openStored(options: Options): Promise<IndexClient & OpenArchive> 
       await index.close();
     };
     const ask: AskIndex = (name, ...args) =>
-      index.ask(name, ...args).catch(async (error) => {
+      index.ask(name, ...args).catch((error) => {
         if (isDamagedDatabase(error)) onDamage();
-        if (isReadOnly(error) && (await areWritable([directory, path]))) onWritable();
         throw error;
       });
     const areStored = (refs: readonly ArchivedRef[]) => ask('areStored', blobs, refs);
@@ -108,12 +105,6 @@ async function openStored(options: Options): Promise<IndexClient & OpenArchive> 
     throw error;
   }
 }
-
-const areWritable = (paths: string[]) =>
-  Promise.all(paths.map((path) => access(path, constants.W_OK))).then(
-    () => true,
-    () => false,
-  );
 
 /** Fails if there are message files already: their key is lost, and a new key must not be used beside them. */
 async function createKey(ask: AskIndex, blobs: string, secrets: SecretStore): Promise<Uint8Array> {
