@@ -142,7 +142,7 @@ export function createJobProcessor(
     const stored = jobsOf(profile, account).find((job) => job.id === id);
     if (!stored) return;
     const now = Date.now();
-    if ('result' in outcome) recordSuccess(profile, account, stored, outcome, now);
+    if ('result' in outcome) recordSuccess(profile, account, stored, outcome);
     else if (outcome.verdict === 'refused') recordFailure(profile, account, stored, outcome, now);
     else postpone(stored, outcome.error, outcome.verdict === 'held up', now);
     profile.mailMutations = pruneJobs(profile, now);
@@ -153,12 +153,12 @@ export function createJobProcessor(
     account: MailAccount,
     stored: MailMutationJob,
     { ready, result, found = [] }: Success,
-    now: number,
   ): void {
     const jobs = profile.mailMutations ?? [];
+    const { carriedOutAt = Date.now() } = result;
     if (!stored.folderChange) {
       const done = ready as ReadyJob<MessageJob>;
-      profile.mailMutations = afterApplied(jobs, stored, done, result, now);
+      profile.mailMutations = afterApplied(jobs, stored, done, result, carriedOutAt);
       followMovedMessages(profile, account.id, done.job.input, [...(result.undo ?? []), ...found]);
       if (done.uids.includes('lost')) noteFailure(profile, stored, unknownPlace());
       return;
@@ -168,7 +168,7 @@ export function createJobProcessor(
     confirmFolderChange(jobsOf(profile, account), stored, result.path);
     const folders = applyFolderChanges(catalogs.confirmed(profile, account), [stored.folderChange]);
     catalogs.store(profile, account, folders);
-    stored.appliedAt = now;
+    stored.appliedAt = carriedOutAt;
   }
 
   function recordFailure(

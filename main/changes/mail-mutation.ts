@@ -80,6 +80,7 @@ type JobState = {
   mustWait?: boolean;
   /** The sum of the pauses after attempts that the server could have carried out, in milliseconds. */
   heldUpFor?: number;
+  /** When the server carried out the change. */
   appliedAt?: number;
   /** The change wasn't requested by the user, so a refusal isn't reported. */
   unasked?: boolean;
@@ -121,6 +122,8 @@ export type MailFolderCatalog = { key: string; folders: MailFolder[] };
 /** The result of any operation. */
 export type MutationResult = Partial<BatchResult> & {
   ok?: true;
+  /** By `Date.now()`. Folder counts requested later include the change. */
+  carriedOutAt?: number;
   path?: string;
   renamedPaths?: [previousPath: string, path: string][];
 };

@@ -3,11 +3,8 @@ import type { MessageRef } from '../../shared/mail/message.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import type { MailArchiveWorker } from '../archive/store/mail-archive-worker.ts';
 import type { MailArchiveView } from '../archive/view/mail-archive-view.ts';
-import type { ExecuteMutation, MailMutationJob } from '../changes/mail-mutation.ts';
+import type { ExecuteMutation } from '../changes/mail-mutation.ts';
 import type { MailboxRoutes } from './mailbox-route.ts';
-
-/** Larger than the number of changes that listings still show. */
-const KEPT_TIMES = 1_000;
 
 type Dependencies = Pick<MailboxRoutes, 'mailboxRoute' | 'remoteMail'> & {
   archiveSync: Pick<MailArchiveWorker, 'invalidateFolderCatalog' | 'wake'>;
@@ -18,9 +15,6 @@ type Dependencies = Pick<MailboxRoutes, 'mailboxRoute' | 'remoteMail'> & {
 /** Carries out the user's changes on the servers, then in the local archive. */
 export function createChangeExecution(dependencies: Dependencies) {
   const { mailboxRoute, remoteMail, archiveSync, reflectQueuedMutation } = dependencies;
-  /** When the latest changes reached the server, by job id. */
-  const carriedOutAt = new Map<string, number>();
-
   const execute: ExecuteMutation = async (account, job, signal) => {
     const result = await mailboxRoute(account)
       .execute(account, job, signal)
@@ -29,18 +23,14 @@ export function createChangeExecution(dependencies: Dependencies) {
         if (errorCode(error) === 'FOLDER_MISSING') archiveSync.invalidateFolderCatalog(account.id);
         throw error;
       });
-    carriedOutAt.set(job.id, Date.now());
-    const [oldest] = carriedOutAt.keys();
-    if (oldest !== undefined && carriedOutAt.size > KEPT_TIMES) carriedOutAt.delete(oldest);
+    const carriedOutAt = Date.now();
     if (job.folderChange) archiveSync.invalidateFolderCatalog(account.id);
     await reflectQueuedMutation(account, job, result, signal);
-    return result;
+    return { ...result, carriedOutAt };
   };
 
   return {
     execute,
-    /** Returns when the change reached the server, by `Date.now()`; undefined if it hasn't yet. */
-    carriedOutAt: ({ id, appliedAt }: MailMutationJob) => carriedOutAt.get(id) ?? appliedAt,
 
     /** Marks the message of a due reminder as unread at once, without the queue, because the reminder waits for it. */
     async markUnread(account: MailAccount, ref: MessageRef, signal: AbortSignal): Promise<{ ok: true }> {

@@ -6,12 +6,7 @@ import { UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
 import type { MailArchiveView } from '../archive/view/mail-archive-view.ts';
 import { folderDeltas } from '../changes/folder-deltas.ts';
-import type {
-  FolderChangePlan,
-  FolderInputs,
-  FolderOperation,
-  MailMutationJob,
-} from '../changes/mail-mutation.ts';
+import type { FolderChangePlan, FolderInputs, FolderOperation } from '../changes/mail-mutation.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { within } from '../kit/waiting/within.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
@@ -22,8 +17,6 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   queue: MailMutationQueue;
   /** Returns the folders of the account's mailbox from the local archive; empty if there are none. */
   archivedFolders: (account: MailAccount) => Promise<MailFolder[]>;
-  /** Returns when a change reached the server, by `Date.now()`. */
-  carriedOutAt: (job: MailMutationJob) => number | undefined;
   /** Returns the folders into which rules of the sync service move the account's new letters. */
   sharedRuleDestinations: (accountId: string) => Promise<string[]>;
 };
@@ -32,7 +25,7 @@ const RULES_PATIENCE_MS = 3_000;
 
 /** Lists and changes the folders of a mailbox. Queued changes are already included in the list and the counts. */
 export function createFolderOperations(dependencies: Dependencies) {
-  const { load, mail, queue, archivedFolders, carriedOutAt, sharedRuleDestinations } = dependencies;
+  const { load, mail, queue, archivedFolders, sharedRuleDestinations } = dependencies;
 
   /** Loads the stored folders, so that changes can be planned before the server has listed its folders. */
   async function seedFolderCatalog(account: MailAccount): Promise<void> {
@@ -64,7 +57,7 @@ export function createFolderOperations(dependencies: Dependencies) {
     const profile = await load();
     const deltaOf = folderDeltas(
       queue.jobsFor(profile, account),
-      (job) => (carriedOutAt(job) ?? Number.POSITIVE_INFINITY) <= countedAt,
+      ({ appliedAt = Infinity }) => appliedAt <= countedAt,
     );
     return queue.foldersFor(profile, account).map((folder) => {
       const { path, total, unread, specialUse } = folder;

@@ -64,7 +64,7 @@ export function createMailbox(dependencies: Dependencies) {
   const { dialogs, accountsChanged, folderSettled, hasSharedSettingsConflict } = dependencies;
   const { load, mutate } = store;
   const { mail } = localArchive;
-  const { execute, carriedOutAt, markUnread } = createChangeExecution({
+  const { execute, markUnread } = createChangeExecution({
     mailboxRoute,
     remoteMail,
     archiveSync: localArchive.sync,
@@ -85,7 +85,6 @@ export function createMailbox(dependencies: Dependencies) {
     mail,
     queue,
     archivedFolders: localArchive.folders,
-    carriedOutAt,
     sharedRuleDestinations: dependencies.sharedRuleDestinations,
   });
   const changes = createChangeSubmission({
@@ -95,7 +94,7 @@ export function createMailbox(dependencies: Dependencies) {
     archivedSummary: localArchive.summary,
   });
   const recentImageMessages = createRecentImages();
-  const shared = { ...store, mail, queue, carriedOutAt, accountsChanged, recentImageMessages };
+  const shared = { ...store, mail, queue, accountsChanged, recentImageMessages };
 
   const operations = joinTables(
     folders.operations,
