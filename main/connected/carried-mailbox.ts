@@ -12,8 +12,6 @@ import { carrySettings } from '../settings/carried-settings.ts';
  */
 export function carryMailbox(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
   carrySettings(profile, before, after);
-  // The rules may change until the mailbox is connected again. They are compared with those of the service then.
-  delete profile.mailRulesCloudAccounts?.[after.id];
   // Behind another connection, the Gmail API's letters get other numbers here.
   const isRenumbered = isManagedGmail(before) && isManagedGmail(after);
   if (isRenumbered || !hasSameLetters(before, after)) {

@@ -80,6 +80,17 @@ const STORIES: Record<string, Step[]> = {
     ...on(0, ['a mailbox is connected for all devices', 1], 'syncs', 'deletes a search'),
     ...on(1, 'signs in', 'syncs'),
   ],
+  'a rule is deleted after its mailbox was connected, while another computer is off': [
+    ...on(0, ['adds a mailbox', 1], 'makes a rule', ['makes a rule', 1], 'signs in', 'syncs'),
+    ...on(1, 'signs in', 'syncs', 'goes offline'),
+    ...on(0, ['a mailbox is connected for all devices', 1], 'syncs', 'deletes a rule'),
+    ...on(1, 'syncs'),
+  ],
+  'a rule is deleted after its mailbox was connected, and before another computer joins': [
+    ...on(0, ['adds a mailbox', 1], 'makes a rule', ['makes a rule', 1], 'signs in', 'syncs'),
+    ...on(0, ['a mailbox is connected for all devices', 1], 'syncs', 'deletes a rule'),
+    ...on(1, 'signs in', 'syncs'),
+  ],
   'the service is restored to a state before a computer joined, which loses nothing': [
     ...on(1, 'adds a mailbox', 'signs in', 'goes offline'),
     ...on(0, 'adds a mailbox', 'marks a folder', 'makes a letter template', 'makes a rule'),

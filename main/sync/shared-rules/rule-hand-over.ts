@@ -3,6 +3,8 @@ import { errorCode, UserError } from '../../../shared/user-error.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { sameSession } from '../session/session-keeper.ts';
 import type { SyncSession } from '../session/sync-session.ts';
+import { NOTHING } from '../settings/agreement.ts';
+import { stepsOf } from '../settings/values.ts';
 import { connectedAccounts } from './rule-scopes.ts';
 import {
   checkedRules,
@@ -43,8 +45,8 @@ export function createRuleHandOver({ load, mutate, client, onHandoff }: Dependen
   }
 
   /**
-   * Another computer has handed over its rules for these mailboxes, and the service takes over a mailbox only once. The rules
-   * that only this computer has are therefore saved like new ones. Repeating that after a failure adds none twice.
+   * Another computer has handed over its rules for these mailboxes, and the service takes over a mailbox only once. Rules that
+   * only this computer has had are therefore saved like new ones. Those that have been synced were deleted on the service.
    */
   async function join(
     session: SyncSession,
@@ -52,8 +54,12 @@ export function createRuleHandOver({ load, mutate, client, onHandoff }: Dependen
     mailboxes: readonly [connectionId: string, accountId: string][],
   ): Promise<SharedMailRulesSnapshot> {
     const theirs = checkedRules(snapshot);
-    const ours = sharedRules(await load(), session, mailboxes);
-    const missing = ours.filter(({ id }) => !theirs.some((rule) => rule.id === id));
+    const profile = await load();
+    const { local, remote } = profile.sync?.auto?.settingsBase ?? NOTHING;
+    const synced = new Set(Object.keys({ ...local, ...remote }).flatMap(stepsOf));
+    const missing = sharedRules(profile, session, mailboxes).filter(
+      ({ id }) => !synced.has(id) && !theirs.some((rule) => rule.id === id),
+    );
     const all = withoutTwins([...theirs, ...missing], [theirs, missing]);
     return all.length > theirs.length ? client.save(session, snapshot.revision, all) : snapshot;
   }
