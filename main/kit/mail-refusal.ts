@@ -42,14 +42,14 @@ export const SERVER_LIMIT = 'MAIL_SERVER_LIMIT';
  * command or bandwidth limits", others "Rate limit hit", "Too many login attempts" or "Maximum number of connections".
  */
 const DAILY_LIMIT = /(?:bandwidth|download|traffic|daily) (?:limit|quota)/i;
-const READING_LIMIT = /(?:command|rate|request) (?:limit|quota)|too many (?:requests|commands|attempts)/i;
+const LIMIT =
+  /(?:command|rate|request|sending|hourly) (?:limit|quota)|too many (?:requests|commands|messages|mails|(?:login )?attempts)/i;
+/** Only in answers to a sign-in: a limit on folders or flags doesn't pass. */
 const SIGN_IN_LIMIT =
-  /(?:too many|maximum).*(?:connections|sessions|log-?ins?\b|attempts)|temporar|try (?:again )?later/i;
-const SENDING_LIMIT =
-  /(?:sending|daily|hourly|rate) (?:limit|quota)|too many (?:messages|mails|login attempts)/i;
+  /(?:too many|maximum).*(?:connections|sessions|log-?ins|attempts)|temporar|try (?:again )?later/i;
 
 export const isDailyLimit = (serverText: string) => DAILY_LIMIT.test(serverText);
-export const limitsSending = (serverText: string) => SENDING_LIMIT.test(serverText);
+export const isLimit = (serverText: string) => isDailyLimit(serverText) || LIMIT.test(serverText);
 
 /**
  * Response codes for problems of the server: the password or the command may be right. EXPUNGEISSUED means that
@@ -73,9 +73,7 @@ export function imapRefusal(answer: ImapAnswer): Refusal | undefined {
   const isPassing =
     answer.code === 'ETHROTTLE' ||
     SERVER_TROUBLE.includes(serverResponseCode) ||
-    isDailyLimit(text) ||
-    READING_LIMIT.test(text) ||
-    // A limit on connections passes. Limits on folders or flags don't.
+    isLimit(text) ||
     (isSignIn && (serverResponseCode === 'LIMIT' || SIGN_IN_LIMIT.test(text)));
   if (isPassing) return 'for now';
   if (isSignIn) return 'sign-in';
@@ -93,6 +91,6 @@ function smtpRefusal(error: object): Refusal | undefined {
   const reply = Number(responseCode);
   if (!(reply >= 400 && reply <= 599)) return isSignIn ? 'sign-in' : undefined;
   const text = String(message);
-  if (reply < 500 || limitsSending(text) || (isSignIn && SIGN_IN_LIMIT.test(text))) return 'for now';
+  if (reply < 500 || isLimit(text) || (isSignIn && SIGN_IN_LIMIT.test(text))) return 'for now';
   return isSignIn ? 'sign-in' : 'request';
 }

@@ -82,6 +82,7 @@ test.each([
 test.each([
   ['[UNAVAILABLE] Temporary authentication failure', 'временно не принимает запросы'],
   ['[ALERT] Account exceeded command or bandwidth limits. (Failure)', 'временно ограничил доступ'],
+  ['Too many failed login attempts.', 'временно не принимает запросы'],
   ['[LIMIT] LOGIN Rate limit hit.', 'временно не принимает запросы'],
 ])('the answer "%s" to a sign-in is not reported as a wrong password', async (answer, message) => {
   await using server = await scripted({ LOGIN: `$ NO ${answer}` });

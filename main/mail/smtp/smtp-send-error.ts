@@ -1,7 +1,7 @@
 import type { ServerConfig } from '../../../shared/accounts/account.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { limitsSending, refusalOf } from '../../kit/mail-refusal.ts';
+import { isLimit, refusalOf } from '../../kit/mail-refusal.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import { serverAddress, tlsMode } from '../connection-test.ts';
 import type { DirectAccount } from '../mail-connection.ts';
@@ -111,7 +111,7 @@ function failedStage(account: DirectAccount, failure: Failure, handedOver?: Hand
   ) {
     return { stage: 'шифрование', reason: tlsAdvice(smtp) };
   }
-  if (isRefusal && limitsSending(text)) {
+  if (isRefusal && isLimit(text)) {
     return {
       stage: 'лимит отправки',
       reason: 'Почтовый сервер временно ограничил отправку. Повторите позже.',
