@@ -127,7 +127,9 @@ export function createJudge() {
           change = { by: computer, value, over: new Set(), isOpen: true, isEarly: false };
           changes.push(change);
         }
-        if (thing.answeredOn === computer && !action && change?.isOpen !== false) {
+        // Another computer may have changed the chosen value, and only now tell it.
+        const isLater = last && change?.over.has(last);
+        if (thing.answeredOn === computer && !action && !isLater && change?.isOpen !== false) {
           faults.push(
             `${text}: the answer on ${computer} was "${last?.value}", and it is ${value ?? 'nothing'}`,
           );

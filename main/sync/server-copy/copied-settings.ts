@@ -5,7 +5,7 @@ import { sameJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { type Agreement, hashOf, NOTHING, withSettled } from '../settings/agreement.ts';
 import type { Differences, Terms } from '../settings/compare.ts';
-import { meet } from '../settings/meeting.ts';
+import { type Both, meet } from '../settings/meeting.ts';
 import {
   namesIn,
   namesInCopy,
@@ -13,7 +13,6 @@ import {
   type Side,
   settingsOf,
   storeSettings,
-  valuesIn,
   withChanges,
 } from '../settings/stored-settings.ts';
 import { sectionOf } from '../settings/synced-settings.ts';
@@ -46,7 +45,7 @@ export function copiedSettings(
     names: namesInCopy(both),
   };
   const meeting = meet(here, there, known, isCopied);
-  const { own, theirs } = meeting;
+  const { own, theirs, stored } = meeting;
   const valueAt = (address: Address) => own.get(address) ?? theirs.get(address);
   const isMoving = (address: Address) => wayOf(address, valueAt(address)) === 'moving';
 
@@ -62,11 +61,11 @@ export function copiedSettings(
   return {
     plan(terms: Terms): Differences & { isPulled: boolean } {
       const found = compare(terms);
-      const pull = withoutDangling(found.pull, valuesIn(here));
+      const pull = withoutDangling(found.pull, stored.own);
       const push = found.push.filter(([address]) => !isMoving(address));
       return {
         pull,
-        push: withNamed(push, valuesIn(here), valuesIn(there)),
+        push: withNamed(push, stored.own, stored.theirs),
         open: found.open.filter((address) => !isMoving(address)),
         isPulled: !sameJson(after(here, pull), here.settings),
       };
@@ -85,12 +84,7 @@ export function copiedSettings(
     /** After the user has reviewed the differences, they count as settled. */
     reviewed: (): Agreement => withSettled(known, own, theirs, compare({}).open),
     agreed: (): Agreement =>
-      withOutdated(
-        meeting.agreed(known, { own: meeting.before, theirs }),
-        valuesIn(here),
-        valuesIn(there),
-        isCopied,
-      ),
+      withOutdated(meeting.agreed(known, { own: meeting.before, theirs }), stored, isCopied),
   };
 }
 
@@ -107,8 +101,7 @@ const withoutLooks = (changes: readonly Change[]) =>
 /** The copy keeps old values of what the document carries. If they count again one day, ours are newer. */
 function withOutdated(
   { local, remote }: Agreement,
-  ours: Values,
-  copied: Values,
+  { own: ours, theirs: copied }: Both,
   isCopied: (address: Address, value: unknown) => boolean,
 ): Agreement {
   const outdated = [...copied].flatMap(([address, value]): [Address, string][] => {

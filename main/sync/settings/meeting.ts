@@ -18,16 +18,19 @@ export function meet(
   former: Agreement,
   isMet: (address: Address, value?: unknown) => boolean,
 ) {
-  const met = (side: Side): Values =>
-    new Map([...valuesIn(side)].filter(([address, value]) => value === UNREAD || isMet(address, value)));
-  const theirs = met(there);
-  const before = met(here);
+  const met = (all: Values): Values =>
+    new Map([...all].filter(([address, value]) => value === UNREAD || isMet(address, value)));
+  const stored: Both = { own: valuesIn(here), theirs: valuesIn(there) };
+  const theirs = met(stored.theirs);
+  const before = met(stored.own);
   const twins = twinsIn(before, theirs, former);
   const ours = { ...here, settings: withTwins(here.settings, twins) };
-  const both: Both = { own: twins.size > 0 ? met(ours) : before, theirs };
+  const both: Both = { own: twins.size > 0 ? met(valuesIn(ours)) : before, theirs };
 
   return {
     ...both,
+    /** All values, also those that don't travel between these two. */
+    stored,
     /** Our values as they are stored still, before equal entries take the ids of theirs. */
     before,
     /** If a list would become too long, both sides keep theirs until the user has chosen one. */
@@ -44,8 +47,8 @@ export function meet(
     pushed: (push: readonly Change[]): JsonRecord => withChanges(there, push),
     /** Returns the values of both sides once they have stored these settings. */
     outcome: (settings: JsonRecord, next: JsonRecord): Both => ({
-      own: met({ ...here, settings }),
-      theirs: met({ ...there, settings: next }),
+      own: met(valuesIn({ ...here, settings })),
+      theirs: met(valuesIn({ ...there, settings: next })),
     }),
     /** `settled`: the user has decided there. What still has no room stays different. */
     agreed: (agreed: Agreement, { own, theirs }: Both, settled: readonly Address[] = []): Agreement =>
