@@ -69,9 +69,9 @@ test('a change that the sync service accepts but never carries out is given up, 
   });
   await star('a', 1);
   await star('a', 2);
-  await vi.advanceTimersByTimeAsync(200_000);
+  await vi.advanceTimersByTimeAsync(600_000);
   expect(queue.status(await store.load())).toMatchObject({ pending: 2, failed: 0 });
-  await vi.advanceTimersByTimeAsync(100_000);
+  await vi.advanceTimersByTimeAsync(600_000);
   expect(queue.status(await store.load())).toMatchObject({ pending: 0, failed: 1 });
   await queue.stop();
 });

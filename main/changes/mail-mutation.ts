@@ -76,7 +76,7 @@ type JobState = {
   retryAt?: number;
   /** The pause before `retryAt`, in milliseconds. */
   retryPause?: number;
-  /** The pause must not be shortened, for example because the server asked for it. */
+  /** The pause isn't shortened when the server answers, for example because it asked for the pause. */
   mustWait?: boolean;
   /** The sum of the pauses after attempts that the server could have carried out, in milliseconds. */
   heldUpFor?: number;

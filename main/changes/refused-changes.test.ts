@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { messagePlace } from '../../shared/mail/message.ts';
 import { openMailPage } from '../../tests/mail-page.ts';
 import { startDovecot } from '../../tests/mail-servers/dovecot.ts';
@@ -17,11 +17,15 @@ function startProgram(server: Server) {
   return {
     account,
     page,
+    /** Waits until all changes have ended. A minute passes in every moment. */
     async settle() {
+      vi.useFakeTimers({ toFake: ['Date'] });
       while ((await page.status()).pending > 0) {
         await pause(50);
+        vi.setSystemTime(Date.now() + 60_000);
         page.queue.serverAnswered(account);
       }
+      vi.useRealTimers();
       await page.queue.stop();
       return page.status();
     },

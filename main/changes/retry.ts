@@ -5,8 +5,11 @@ import type { MailMutationJob } from './mail-mutation.ts';
 
 const FIRST_RETRY_DELAY = 2_000;
 const MAX_RETRY_DELAY = 900_000;
-/** The pauses of a change whose server answers everything else, in milliseconds. The changes behind it wait too. */
-const LONGEST_HOLD_UP = 240_000;
+/**
+ * How long a change waits, in pauses, while its server answers everything else. The changes behind it wait too, but some
+ * servers limit the number of changes for minutes.
+ */
+const LONGEST_HOLD_UP = 900_000;
 
 /** The server's answer is final: a retry would only delay the later changes. */
 const terminalErrors: ReadonlySet<string | undefined> = new Set([
@@ -71,8 +74,8 @@ export function postpone(job: MailMutationJob, error: unknown, isHeldUp: boolean
   const asked = retryAfter(error);
   job.retryPause = Math.max(pause, asked);
   job.retryAt = now + job.retryPause;
+  job.mustWait = asked > 0 || isHeldUp;
   if (isHeldUp) job.heldUpFor = (job.heldUpFor ?? 0) + job.retryPause;
-  job.mustWait = asked > 0;
 }
 
 export function isDue({ retryAt = 0, retryPause = MAX_RETRY_DELAY }: MailMutationJob, now: number): boolean {
