@@ -264,6 +264,7 @@ export function createController(options: ControllerOptions): Controller {
         () => true,
         () => false,
       );
+      await automation.settleNewMailboxes();
       if (refreshSharedSettings) await sharedSettings.refresh(true);
       return isKnown;
     },

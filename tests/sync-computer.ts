@@ -4,6 +4,7 @@ import { createCloudMail } from '../main/connected/cloud-mail.ts';
 import type { MailProvider } from '../main/mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../main/profile/profile-document.ts';
 import { createAccountSync } from '../main/sync/account-sync.ts';
+import { createSharedMailRules } from '../main/sync/shared-rules/shared-mail-rules.ts';
 import { createSharedSettings } from '../main/sync/shared-settings/shared-settings.ts';
 import type { SyncPublicState } from '../shared/sync/public-state.ts';
 import { createProfileInMemory } from './profile-in-memory.ts';
@@ -26,6 +27,7 @@ export function startSyncServices(outside: Outside) {
   const { load, mutate, origin, fetchImpl, testConnection, runEnded = () => {} } = outside;
   const { keepLetters = (_, end) => end() } = outside;
   const settings = createSharedSettings({ load, mutate, origin, fetchImpl, onChange: () => {} });
+  const rules = createSharedMailRules({ load, mutate, origin, fetchImpl });
   const cloudMail = createCloudMail({
     keepLetters,
     load,
@@ -51,12 +53,13 @@ export function startSyncServices(outside: Outside) {
         () => true,
         () => false,
       );
+      await rules.settleNewMailboxes();
       if (refreshSharedSettings) await settings.refresh(true);
       return isKnown;
     },
     carryMailbox,
   });
-  return { settings, cloudMail, accountSync };
+  return { settings, rules, cloudMail, accountSync };
 }
 
 /** One of a person's computers, with everything that starts after signing in. */
@@ -69,7 +72,7 @@ export function createSyncComputer(
 ) {
   const told: SyncPublicState[] = [];
   const { load, mutate } = store;
-  const { settings, cloudMail, accountSync } = startSyncServices({
+  const { settings, rules, cloudMail, accountSync } = startSyncServices({
     load,
     mutate,
     origin: service.origin,
@@ -86,6 +89,7 @@ export function createSyncComputer(
     publicState,
     syncMailboxChanges,
     settings,
+    rules,
     cloudMail,
     /** The states that the page received after each run. */
     told,

@@ -91,6 +91,11 @@ const STORIES: Record<string, Step[]> = {
     ...on(0, ['a mailbox is connected for all devices', 1], 'syncs', 'deletes a rule'),
     ...on(1, 'signs in', 'syncs'),
   ],
+  'the same mailbox has other rules on a second computer, which joins after it was connected': [
+    ...on(0, ['adds a mailbox', 1], 'makes a rule', 'signs in', 'syncs'),
+    ...on(0, ['a mailbox is connected for all devices', 1], 'syncs'),
+    ...on(1, ['adds a mailbox', 1], ['makes a rule', 1], 'signs in', 'syncs'),
+  ],
   'the service is restored to a state before a computer joined, which loses nothing': [
     ...on(1, 'adds a mailbox', 'signs in', 'goes offline'),
     ...on(0, 'adds a mailbox', 'marks a folder', 'makes a letter template', 'makes a rule'),

@@ -12,7 +12,6 @@ import { createNotificationPreferenceOperations } from '../../main/notices/notif
 import { createSavedSearches } from '../../main/search/saved-searches.ts';
 import { createAppearanceOperations } from '../../main/settings/appearance-operations.ts';
 import { changeUnasked } from '../../main/sync/server-copy/own-changes.ts';
-import { createSharedMailRules } from '../../main/sync/shared-rules/shared-mail-rules.ts';
 import type { AddressBookContact } from '../../shared/contacts/address-book.ts';
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
 import { createProfileInMemory } from '../profile-in-memory.ts';
@@ -71,7 +70,6 @@ export function createUsedComputer(service: SyncService, name: string, doors: Ma
     const queue = { listingFolder: (_: unknown, __: unknown, folder: string) => folder };
     return {
       ...sync,
-      rules: createSharedMailRules({ ...store, origin, fetchImpl }),
       ...createAccountOperations({
         ...store,
         mail: doors,

@@ -164,6 +164,16 @@ export function createSharedMailRules(dependencies: Dependencies) {
       }),
     save: (edited: MailRule[]) => inTurn(() => save(edited)),
 
+    /**
+     * Hands over the rules of mailboxes that have just been connected. This comes before the next sync, after which rules of
+     * this computer alone look like those that were deleted on the service.
+     */
+    async settleNewMailboxes(): Promise<void> {
+      const profile = await load();
+      const isNew = [...connectedAccounts(profile).values()].some((id) => !isHandedOver(profile, id));
+      if (isNew) await inTurn(refresh).catch(() => {});
+    },
+
     /** Returns a function that changes a folder with the service's rules for it; undefined if there are none. */
     async folderFor(
       accountId: string,
