@@ -1,23 +1,14 @@
 import { accountGroupFields, accountGroupId } from '../../../shared/accounts/account-group.ts';
-import { normalizeBadgeColor, normalizeEmoji } from '../../../shared/accounts/badge.ts';
 import { normalizeMailboxAppearance } from '../../../shared/accounts/mailbox-appearance.ts';
 import { DEFAULT_APPEARANCE, normalizeAppearancePatch } from '../../../shared/appearance/appearance.ts';
 import { MAX_TEMPLATES } from '../../../shared/compose/compose-preferences.ts';
 import { normalizeSenderDisplayName } from '../../../shared/compose/sender-display-name.ts';
-import {
-  MAX_SIGNATURE_TEMPLATES,
-  normalizeSignatureSettings,
-  type SignatureSettings,
-} from '../../../shared/compose/signature.ts';
+import { MAX_SIGNATURE_TEMPLATES } from '../../../shared/compose/signature.ts';
 import { exactDomain, exactSender } from '../../../shared/mail/external-images.ts';
 import { notificationPreferences } from '../../../shared/notices/notification-preferences.ts';
 import type { JsonRecord } from '../../../shared/records.ts';
-import {
-  MAIL_RULE_LIMIT,
-  type MailRule,
-  mailRules as readMailRules,
-} from '../../../shared/rules/mail-rule.ts';
-import { MAX_SEARCHES, publicSavedSearches, type SavedSearch } from '../../../shared/search/saved-search.ts';
+import { MAIL_RULE_LIMIT } from '../../../shared/rules/mail-rule.ts';
+import { MAX_SEARCHES } from '../../../shared/search/saved-search.ts';
 import { validatePreferences } from '../../settings/valid-compose-preferences.ts';
 import {
   type Box,
@@ -42,70 +33,20 @@ import {
   senderNames,
   sharedLooks,
 } from './profile-settings.ts';
+import {
+  badge,
+  checked,
+  eachOf,
+  readSignatureField,
+  readTemplateField,
+  rule,
+  search,
+  signaturesTrouble,
+  tooLong,
+} from './single-values.ts';
 import { type Address, stepsOf } from './values.ts';
 
-const refused = () => new Error('Another version has written this.');
-/** Reads what the rest of the program accepts, and refuses everything else. */
-const checked = <Value>(value: Value | null | undefined): Value => {
-  if (value === undefined || value === null) throw refused();
-  return value;
-};
-const eachOf = (names: readonly string[], read: (name: string, value: unknown) => unknown) =>
-  Object.fromEntries(names.map((name) => [name, leaf((value) => read(name, value))]));
-
-const tooLong = (max: number) => (next: unknown, before: unknown) =>
-  JSON.stringify(next).length <= Math.max(max, JSON.stringify(before).length) ? undefined : 'full';
-/** Counts the chosen signatures that aren't there. */
-function danglingIn(settings: unknown): number {
-  const { templates = [], accounts = {}, groups = {} } = settings as Partial<SignatureSettings>;
-  const ids = new Set<unknown>(templates.map((template) => template?.id));
-  const chosen = [...Object.values(accounts).map((account) => account?.templateId), ...Object.values(groups)];
-  return chosen.filter((id) => typeof id === 'string' && !ids.has(id)).length;
-}
-
-const badge = { emoji: leaf(normalizeEmoji), color: leaf(normalizeBadgeColor) };
-
 const { accountIds: _, ...notices } = notificationPreferences({}, []);
-
-const signatures = (settings: Partial<SignatureSettings>) =>
-  normalizeSignatureSettings({ templates: [], accounts: {}, groups: {}, ...settings });
-const SAMPLE = {
-  id: '00000000-0000-4000-8000-000000000000',
-  name: 'x',
-  blocks: [{ type: 'text', text: 'x', style: 'normal' }],
-};
-const readTemplate = (name: string, value: unknown) =>
-  (signatures({ templates: [{ ...SAMPLE, [name]: value } as never] }).templates[0] as JsonRecord)[name];
-
-const search = leaf(
-  (stored, { known }) => {
-    const { criteria, ...rest } = checked(publicSavedSearches([stored])[0]);
-    if (criteria.accountId === undefined) return { ...rest, criteria };
-    return { ...rest, criteria: { ...criteria, accountId: checked(known.get(criteria.accountId)) } };
-  },
-  (value, { stored }) => {
-    const { criteria, ...rest } = value as SavedSearch;
-    const { accountId } = criteria;
-    return {
-      ...rest,
-      criteria: { ...criteria, ...(accountId && { accountId: checked(stored.get(accountId)) }) },
-    };
-  },
-);
-const rule = leaf(
-  (stored, { known }) => {
-    const [read] = readMailRules(
-      [stored],
-      [...known.keys()].map((id) => ({ id })),
-      true,
-    );
-    return { ...read, accountId: known.get(read?.accountId ?? '') };
-  },
-  (value, { stored }) => ({
-    ...(value as MailRule),
-    accountId: checked(stored.get((value as MailRule).accountId)),
-  }),
-);
 
 type Setting = {
   /** The name shown to the user. */
@@ -211,17 +152,14 @@ export const SETTINGS = {
     form: fields(
       {
         templates: list(
-          fields(eachOf(['name', 'blocks'], readTemplate), { needs: ['name', 'blocks'] }),
+          fields(eachOf(['name', 'blocks'], readTemplateField), { needs: ['name', 'blocks'] }),
           MAX_SIGNATURE_TEMPLATES,
         ),
         accounts: byMailbox(
           fields(
             {
               templateId: leaf((id) => (id === null ? null : accountGroupId(id))),
-              ...eachOf(['title', 'website', 'personalUrl'], (name, value) => {
-                const account = { title: '', website: '', personalUrl: '', [name]: value } as never;
-                return (signatures({ accounts: { a: account } }).accounts.a as JsonRecord)[name];
-              }),
+              ...eachOf(['title', 'website', 'personalUrl'], readSignatureField),
             },
             { empty: { title: '', website: '', personalUrl: '' } },
           ),
@@ -230,9 +168,7 @@ export const SETTINGS = {
       },
       {
         empty: { templates: [], accounts: {}, groups: {} },
-        trouble: (next, before) =>
-          tooLong(190 * 1024)(next, before) ??
-          (danglingIn(next) > danglingIn(before) ? 'dangling' : undefined),
+        trouble: signaturesTrouble,
       },
     ),
   },

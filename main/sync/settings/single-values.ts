@@ -1,0 +1,77 @@
+import { normalizeBadgeColor, normalizeEmoji } from '../../../shared/accounts/badge.ts';
+import { normalizeSignatureSettings, type SignatureSettings } from '../../../shared/compose/signature.ts';
+import type { JsonRecord } from '../../../shared/records.ts';
+import { type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
+import { publicSavedSearches, type SavedSearch } from '../../../shared/search/saved-search.ts';
+import { type Box, leaf } from './form.ts';
+
+/** Reads what the rest of the program accepts, and refuses everything else. */
+export const checked = <Value>(value: Value | null | undefined): Value => {
+  if (value === undefined || value === null) throw new Error('Another version has written this.');
+  return value;
+};
+export const eachOf = (names: readonly string[], read: (name: string, value: unknown) => unknown) =>
+  Object.fromEntries(names.map((name) => [name, leaf((value) => read(name, value))]));
+
+export const tooLong = (max: number) => (next: unknown, before: unknown) =>
+  JSON.stringify(next).length <= Math.max(max, JSON.stringify(before).length) ? undefined : 'full';
+/** Counts the chosen signatures that aren't there. */
+function danglingIn(settings: unknown): number {
+  const { templates = [], accounts = {}, groups = {} } = settings as Partial<SignatureSettings>;
+  const ids = new Set<unknown>(templates.map((template) => template?.id));
+  const chosen = [...Object.values(accounts).map((account) => account?.templateId), ...Object.values(groups)];
+  return chosen.filter((id) => typeof id === 'string' && !ids.has(id)).length;
+}
+
+const MAX_SIGNATURES_LENGTH = 190 * 1024;
+export const signaturesTrouble: NonNullable<Box['trouble']> = (next, before) =>
+  tooLong(MAX_SIGNATURES_LENGTH)(next, before) ??
+  (danglingIn(next) > danglingIn(before) ? 'dangling' : undefined);
+
+export const badge = { emoji: leaf(normalizeEmoji), color: leaf(normalizeBadgeColor) };
+
+const signatures = (settings: Partial<SignatureSettings>) =>
+  normalizeSignatureSettings({ templates: [], accounts: {}, groups: {}, ...settings });
+const SAMPLE = {
+  id: '00000000-0000-4000-8000-000000000000',
+  name: 'x',
+  blocks: [{ type: 'text', text: 'x', style: 'normal' }],
+};
+export const readTemplateField = (name: string, value: unknown) =>
+  (signatures({ templates: [{ ...SAMPLE, [name]: value } as never] }).templates[0] as JsonRecord)[name];
+
+/** Reads one field of a mailbox's signature. */
+export const readSignatureField = (name: string, value: unknown) => {
+  const account = { title: '', website: '', personalUrl: '', [name]: value } as never;
+  return (signatures({ accounts: { a: account } }).accounts.a as JsonRecord)[name];
+};
+
+export const search = leaf(
+  (stored, { known }) => {
+    const { criteria, ...rest } = checked(publicSavedSearches([stored])[0]);
+    if (criteria.accountId === undefined) return { ...rest, criteria };
+    return { ...rest, criteria: { ...criteria, accountId: checked(known.get(criteria.accountId)) } };
+  },
+  (value, { stored }) => {
+    const { criteria, ...rest } = value as SavedSearch;
+    const { accountId } = criteria;
+    return {
+      ...rest,
+      criteria: { ...criteria, ...(accountId && { accountId: checked(stored.get(accountId)) }) },
+    };
+  },
+);
+export const rule = leaf(
+  (stored, { known }) => {
+    const [read] = mailRules(
+      [stored],
+      [...known.keys()].map((id) => ({ id })),
+      true,
+    );
+    return { ...read, accountId: known.get(read?.accountId ?? '') };
+  },
+  (value, { stored }) => ({
+    ...(value as MailRule),
+    accountId: checked(stored.get((value as MailRule).accountId)),
+  }),
+);
