@@ -21,8 +21,8 @@ export function createPerson(time: QuickTime) {
   const log: string[] = [];
   const note = (text: string) => void log.push(text);
   const screens = createScreens(time, versions, note);
-  /** The computers on which the person has pressed "send" and still waits. */
-  const sending = new Set<string>();
+  /** The computers on which the person has pressed "send" or "schedule" and still waits. */
+  const pressing = new Set<string>();
 
   const sum = (version: Version, count: 'left' | 'consents') =>
     versions
@@ -138,7 +138,7 @@ export function createPerson(time: QuickTime) {
       version.wishes.add(computer.name);
       // A signed-out computer can't learn which letters others have sent.
       if (!screens.of(computer).isSignedIn) version.consents += 1;
-      sending.add(computer.name);
+      pressing.add(computer.name);
       let { end, said } = await composer.press(composer.actions.send);
       if (isSure && end === 'it may have left' && writable(composer)) {
         note(`  ${end} ${said}, and shall leave once more`);
@@ -146,7 +146,7 @@ export function createPerson(time: QuickTime) {
         composer.isSure = true;
         ({ end, said } = await composer.press(composer.actions.send));
       }
-      sending.delete(computer.name);
+      pressing.delete(computer.name);
       note(`  ${end} ${said}`);
       // The letter may disappear from the drafts of the other computers, but only if this one has it now.
       const { drafts = [] } = await computer.profile.load();
@@ -167,7 +167,9 @@ export function createPerson(time: QuickTime) {
       const isFirst = !version.wishes.has(computer.name);
       version.wishes.add(computer.name);
       const sendAt = toLocalDateTimeInput(new Date(Date.now() + AHEAD_MS));
+      pressing.add(computer.name);
       const { end, said } = await composer.press(() => composer.actions.schedule(sendAt, true));
+      pressing.delete(computer.name);
       note(`  ${end} ${said}`);
       partFromNewer(version, composer);
       if (end === 'failed' && isFirst) version.wishes.delete(computer.name);
@@ -290,7 +292,7 @@ export function createPerson(time: QuickTime) {
       if (!row.shared || waiting.length > 1) return;
       // This list doesn't contain letters that another computer keeps locally or has scheduled meanwhile.
       for (const name of known) {
-        const isKept = sending.has(name) || (await screens.keepsSchedule(name, version));
+        const isKept = pressing.has(name) || (await screens.keepsSchedule(name, version));
         if (!isKept) version.wishes.delete(name);
       }
       if (version.left > 0 && row.status === 'pending') {
