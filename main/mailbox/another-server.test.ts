@@ -78,14 +78,15 @@ test('a whole day on Courier: a draft is sent, its copy kept, moved and deleted'
   };
   const settled = () => expect.poll(async () => (await operations.getState()).mailMutations.pending).toBe(0);
 
-  const letter = { accountId, to: 'boris@velmora.test', cc: '', bcc: '', subject: 'Смета', text: 'Готова.' };
-  const { id } = await operations.saveDraft({ ...letter, attachmentIds: [] });
-  expect(await operations.sendMessage({ ...letter, draftId: id, attachmentIds: [] })).toMatchObject({
-    sentCopySaved: true,
-  });
-  expect(smtp.received).toHaveLength(1);
+  for (const subject of ['Смета', 'Акт']) {
+    const letter = { accountId, to: 'boris@velmora.test', subject, text: 'Готово.', attachmentIds: [] };
+    const { id } = await operations.saveDraft(letter);
+    const sent = await operations.sendMessage({ ...letter, draftId: id });
+    expect(sent).toMatchObject({ sentCopySaved: true });
+  }
+  expect(smtp.received).toHaveLength(2);
   expect((await operations.getState()).drafts).toEqual([]);
-  expect(await subjects('INBOX.Sent')).toEqual(['Смета']);
+  expect(await subjects('INBOX.Sent')).toEqual(['Акт', 'Смета']);
 
   await operations.createMailFolder({ accountId, name: 'Trash' });
   await settled();
@@ -93,11 +94,11 @@ test('a whole day on Courier: a draft is sent, its copy kept, moved and deleted'
   const [copy] = (await operations.listMessages(query)).messages;
   await operations.moveMessage({ ...refOf(copy), destination: 'INBOX' });
   await settled();
-  expect([await subjects('INBOX.Sent'), await subjects('INBOX')]).toEqual([[], ['Смета']]);
+  expect([await subjects('INBOX.Sent'), await subjects('INBOX')]).toEqual([['Смета'], ['Акт']]);
   const [arrived] = (await operations.listMessages({ ...query, folder: 'INBOX' })).messages;
   await operations.moveMessage({ ...refOf(arrived), action: 'trash' });
   await settled();
-  expect([await subjects('INBOX'), await subjects('INBOX.Trash')]).toEqual([[], ['Смета']]);
+  expect([await subjects('INBOX'), await subjects('INBOX.Trash')]).toEqual([[], ['Акт']]);
   expect((await operations.getState()).mailMutations.failed).toBe(0);
   await controller.stop();
 });
