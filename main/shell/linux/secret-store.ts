@@ -1,5 +1,6 @@
 import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:crypto';
 import { cipherInto } from '../../kit/sealing/cipher-into.ts';
+import { loadedOnce } from '../../kit/waiting/loaded-once.ts';
 import { createSerialQueue } from '../../kit/waiting/serial-queue.ts';
 import { contentUnreadable, keyringUnavailable } from '../desktop-failures.ts';
 import type { SecretStore } from '../desktop-shell.ts';
@@ -9,7 +10,7 @@ import { createMissingKeyring } from './new-keyring.ts';
 const SERVICE = 'Velmora Mail';
 const CURRENT = 'current key';
 
-/** Long enough for the user to type or choose a password. */
+/** Long enough for the user to type the keyring's password. */
 const UNLOCK_DEADLINE = 120_000;
 
 const VERSION = 1;
@@ -54,15 +55,20 @@ export function createSecretStore(session: DesktopBus): SecretStore {
     return stored;
   }
 
-  async function currentKey(): Promise<Key> {
-    if (current) return current;
+  async function storedKey(): Promise<Key | undefined> {
     const id = await (await entry(CURRENT)).getPassword();
-    current = (id ? await readKey(id) : undefined) ?? (await makeKey());
-    return current;
+    return id ? readKey(id) : undefined;
   }
 
+  /** Without a time limit, because the user may first have to choose the password of a new keyring. */
+  const firstKey = loadedOnce(async (): Promise<Key> => {
+    await createMissingKeyring(session).catch((cause: unknown) => {
+      throw keyringUnavailable(cause);
+    });
+    return ask(makeKey);
+  });
+
   async function makeKey(): Promise<Key> {
-    await createMissingKeyring(session);
     const key = { id: randomUUID(), secret: randomBytes(32) };
     await (await entry(key.id)).setPassword(key.secret.toString('base64'));
     await (await entry(CURRENT)).setPassword(key.id);
@@ -70,9 +76,14 @@ export function createSecretStore(session: DesktopBus): SecretStore {
     return key;
   }
 
+  async function currentKey(): Promise<Key> {
+    current ??= (await ask(storedKey)) ?? (await firstKey.get());
+    return current;
+  }
+
   return {
     async encrypt(content) {
-      const { id, secret } = current ?? (await ask(currentKey));
+      const { id, secret } = await currentKey();
       const nonce = randomBytes(NONCE_BYTES);
       const header = Buffer.concat([Buffer.from([VERSION]), Buffer.from(id, 'latin1'), nonce]);
       const cipher = createCipheriv('aes-256-gcm', secret, nonce).setAAD(header);
@@ -100,8 +111,7 @@ export function createSecretStore(session: DesktopBus): SecretStore {
     },
 
     async available() {
-      if (current) return true;
-      return ask(currentKey).then(
+      return currentKey().then(
         () => true,
         () => false,
       );
