@@ -2,7 +2,8 @@ import { hash } from 'node:crypto';
 import { type AccountGroup, withValidParents } from '../../../shared/accounts/account-group.ts';
 import { type SavedSearch, withOwnNames } from '../../../shared/search/saved-search.ts';
 import type { Differences, Terms } from './compare.ts';
-import { addressOf, type Change, isUnder, stepsOf, UNREAD, type Values } from './values.ts';
+import { sectionOf } from './synced-settings.ts';
+import { addressOf, type Change, isOrder, isUnder, stepsOf, UNREAD, type Values } from './values.ts';
 
 /** Adds to single changes what must change with them. */
 export function withConsequences(
@@ -13,9 +14,20 @@ export function withConsequences(
 ): Differences {
   const { pull, push, open } = withChosen(found, own, theirs);
   const displaced = isFirst ? pull.flatMap(([address]) => asTemplate(address, own.get(address))) : [];
+  const valuesAfter = (section: string) => {
+    const isInside = ([address]: Change) => sectionOf(address) === section && !isOrder(address);
+    const changes = [...pull, ...push].filter(isInside);
+    const gone = changes.flatMap(([address, value]) => (value === undefined ? [address] : []));
+    const all = changes.length > 0 ? [...theirs, ...push, ...own, ...pull].filter(isInside) : [];
+    return [...new Map(all)].filter(
+      ([address, value]) =>
+        value !== undefined && value !== UNREAD && !gone.some((entry) => isUnder(entry, address)),
+    );
+  };
   const more = [
     ...displaced,
-    ...soundPlaces(new Map([...theirs, ...push, ...own, ...pull]), [...pull, ...push]),
+    ...withNumbers(valuesAfter('savedSearches')),
+    ...withoutCircles(valuesAfter('accountGroups')),
   ];
   return { pull: [...new Map([...pull, ...more])], push: [...new Map([...push, ...more])], open };
 }
@@ -50,26 +62,23 @@ function withChosen({ pull, push, open }: Differences, own: Values, theirs: Valu
   return { pull: [...there.restored, ...here.kept], push: [...here.restored, ...there.kept], open };
 }
 
-/** Different searches with one name get a number, and groups that contain each other are separated. */
-function soundPlaces(merged: Map<string, unknown>, changes: readonly Change[]): Change[] {
-  for (const [address, value] of changes) if (value === undefined) merged.delete(address);
-  const searches: SavedSearch[] = [];
-  const groups: AccountGroup[] = [];
-  for (const [address, value] of merged) {
-    const [section, id, field] = stepsOf(address);
-    if (!id || value === undefined || value === UNREAD) continue;
-    if (section === 'savedSearches') searches.push(value as SavedSearch);
-    if (section === 'accountGroups' && field === 'parentId')
-      groups.push({ id, parentId: value } as AccountGroup);
-  }
-  const isRenamed = ({ id, name }: SavedSearch) => searches.some((one) => one.id === id && one.name !== name);
+/** Different searches with one name get a number. */
+function withNumbers(values: readonly Change[]): Change[] {
+  const searches = values.map(([, search]) => search as SavedSearch);
+  const names = new Map(searches.map(({ id, name }) => [id, name]));
+  return withOwnNames(searches)
+    .filter(({ id, name }) => names.get(id) !== name)
+    .map((search): Change => [addressOf(['savedSearches', search.id]), search]);
+}
+
+/** Groups that two computers have put inside each other are separated, everywhere in the same way. */
+function withoutCircles(values: readonly Change[]): Change[] {
+  const groups = values.flatMap(([address, parentId]) => {
+    const [, id = '', field] = stepsOf(address);
+    return field === 'parentId' ? [{ id, parentId } as AccountGroup] : [];
+  });
   const inOrder = groups.sort((one, other) => (one.id < other.id ? -1 : 1));
-  return [
-    ...withOwnNames(searches)
-      .filter(isRenamed)
-      .map((search): Change => [addressOf(['savedSearches', search.id]), search]),
-    ...withValidParents(inOrder, () => true)
-      .filter(({ parentId }) => parentId === null)
-      .map(({ id }): Change => [addressOf(['accountGroups', id, 'parentId']), undefined]),
-  ];
+  return withValidParents(inOrder, () => true)
+    .filter(({ parentId }) => parentId === null)
+    .map(({ id }): Change => [addressOf(['accountGroups', id, 'parentId']), undefined]);
 }
