@@ -54,7 +54,7 @@ import { createAppearanceOperations } from './settings/appearance-operations.ts'
 import type { Clipboard, FileDialogs, OpenAddress, SecretStore } from './shell/desktop-shell.ts';
 import { createStateSnapshot } from './state-snapshot.ts';
 import { createAccountSync } from './sync/account-sync.ts';
-import { changeUnasked } from './sync/server-copy/own-changes.ts';
+import { changeWithoutPublishing } from './sync/server-copy/unpublished-changes.ts';
 import { createSyncConnectivity } from './sync/service/connectivity.ts';
 import { watchServiceReturn } from './sync/service/service-return.ts';
 import { SYNC_ORIGIN } from './sync/service/sync-origin.ts';
@@ -298,7 +298,7 @@ export function createController(options: ControllerOptions): Controller {
   });
   const signInWorks = (accountId: string) => archiveSync.connectionChanged(accountId, false);
   const accountRemoval = createAccountRemoval({
-    changeUnasked,
+    changeWithoutPublishing,
     load,
     mutate,
     schedule: publicSchedule,

@@ -19,12 +19,12 @@ type Dependencies = ProfileStore & {
   localCopies: { removeAccount(accountId: string): Promise<void> }[];
   schedule?(profile: ProfileDocument): Pick<ScheduledMailView, 'accountId' | 'status'>[];
   /** Runs a change without publishing it to other computers as a changed setting. */
-  changeUnasked?(profile: ProfileDocument, change: () => void): void;
+  changeWithoutPublishing?(profile: ProfileDocument, change: () => void): void;
 };
 
 export function createAccountRemoval(dependencies: Dependencies) {
   const { load, mutate, signIns, localCopies } = dependencies;
-  const { schedule = () => [], changeUnasked = (_, change) => change() } = dependencies;
+  const { schedule = () => [], changeWithoutPublishing = (_, change) => change() } = dependencies;
   let running: Promise<void> | undefined;
 
   /**
@@ -69,7 +69,7 @@ export function createAccountRemoval(dependencies: Dependencies) {
         if (account && localCopies.length > 0) {
           profile.archivePendingRemovals = [...new Set([...pendingRemovals(profile), accountId])];
         }
-        changeUnasked(profile, () => forgetAccount(profile, accountId));
+        changeWithoutPublishing(profile, () => forgetAccount(profile, accountId));
       });
       for (const signIn of signIns) signIn.forget(accountId);
       await clearRemovedArchives().catch(() => {});

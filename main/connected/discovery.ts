@@ -7,7 +7,7 @@ import type { KeepLetters } from '../compose/shared-drafts/keep-letters.ts';
 import { copyJson, sameJson } from '../kit/input/json-document.ts';
 import { repeatRead } from '../kit/waiting/repeated-reads.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
-import { changeUnasked } from '../sync/server-copy/own-changes.ts';
+import { changeWithoutPublishing } from '../sync/server-copy/unpublished-changes.ts';
 import type { SyncSession } from '../sync/session/sync-session.ts';
 import type { CloudMailClient } from './cloud-mail-client.ts';
 import { invalidResponse } from './cloud-mail-errors.ts';
@@ -129,7 +129,7 @@ export function createDiscovery({ load, mutate, client, accountsChanged, keepLet
     if (copy.sync?.userId === loaded.sync?.userId && sameJson(copy.accounts, loaded.accounts)) return;
     await mutate((profile) => {
       client.checkSession(profile, snapshot, ownerId);
-      changeUnasked(profile, () => apply(profile));
+      changeWithoutPublishing(profile, () => apply(profile));
     });
   }
 

@@ -11,7 +11,7 @@ import { createImageOperations } from '../../main/mailbox/image-operations.ts';
 import { createNotificationPreferenceOperations } from '../../main/notices/notification-preference-operations.ts';
 import { createSavedSearches } from '../../main/search/saved-searches.ts';
 import { createAppearanceOperations } from '../../main/settings/appearance-operations.ts';
-import { changeUnasked } from '../../main/sync/server-copy/own-changes.ts';
+import { changeWithoutPublishing } from '../../main/sync/server-copy/unpublished-changes.ts';
 import type { AddressBookContact } from '../../shared/contacts/address-book.ts';
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
 import { createProfileInMemory } from '../profile-in-memory.ts';
@@ -79,7 +79,7 @@ export function createUsedComputer(service: SyncService, name: string, doors: Ma
         signInWorks: nothing,
         syncMailboxChanges: async () => {},
       }),
-      ...createAccountRemoval({ ...store, signIns: [], localCopies: [], changeUnasked }).operations,
+      ...createAccountRemoval({ ...store, signIns: [], localCopies: [], changeWithoutPublishing }).operations,
       ...createAccountGroups(store),
       ...createRailFavorites(store),
       ...createAppearanceOperations(store),

@@ -60,7 +60,7 @@ export function startAuto(profile: ProfileDocument): void {
 /** The service's data were reset: its version wins, and local settings are published once they are changed. */
 function resetBaselines(profile: ProfileDocument): Baselines {
   delete profile.syncCopiesSeen;
-  const { base, settingsBase } = alikeOn(profile.accounts, valuesOf(profile));
+  const { base, settingsBase } = agreedBaselines(profile.accounts, valuesOf(profile));
   return {
     base: { ...base, remote: {} },
     settingsBase: { ...settingsBase, remote: {} },
@@ -74,7 +74,7 @@ export function renewSettingsBase(profile: ProfileDocument): void {
   if (settingsBase) settingsBase.local = { ...alike(valuesOf(profile)).local };
 }
 
-export function alikeOn(accounts: readonly MailAccount[], settings: Values = new Map()) {
+export function agreedBaselines(accounts: readonly MailAccount[], settings: Values = new Map()) {
   const known = fingerprints(accounts);
   return { base: { local: known, remote: known }, settingsBase: alike(settings) };
 }

@@ -14,7 +14,7 @@ import { accountImagePolicy } from '../../settings/image-policies.ts';
 import { writePortableAppearance } from '../../settings/portable-appearance.ts';
 import { SYNC_ORIGIN } from '../service/sync-origin.ts';
 import { fingerprints } from './account-auto-sync.ts';
-import { changeUnasked } from './own-changes.ts';
+import { changeWithoutPublishing } from './unpublished-changes.ts';
 
 async function settle(computers: readonly SyncComputer[]) {
   for (let round = 0; round < 4; round += 1) for (const computer of computers) await computer.sync();
@@ -435,7 +435,7 @@ test.each([{ isConnected: false }, { isConnected: true }])(
     await second.signIn();
     await settle([first, second]);
     const { store } = second;
-    const removal = createAccountRemoval({ ...store, signIns: [], localCopies: [], changeUnasked });
+    const removal = createAccountRemoval({ ...store, signIns: [], localCopies: [], changeWithoutPublishing });
     const work = (await second.load()).accounts.find(({ email }) => email === 'work@mail.ru');
     await removal.operations.removeAccount(work?.id ?? '');
     await first.mutate((profile) => void Object.assign(profile.folderAppearances ?? {}, { work: newMark }));

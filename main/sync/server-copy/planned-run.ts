@@ -15,7 +15,7 @@ import {
   planAccounts,
   withFormer,
 } from './account-auto-sync.ts';
-import { alikeOn, type Baselines } from './baselines.ts';
+import { agreedBaselines, type Baselines } from './baselines.ts';
 import { copiedSettings } from './copied-settings.ts';
 import { type ChooseSignIn, type MailboxPlan, settleMailboxes } from './mailbox-choice.ts';
 import { isOneOf, lineageOf, type OpenedCopy, type ServerCopy } from './server-copy.ts';
@@ -91,7 +91,7 @@ function baselinesOfOlder(
   isKnown: boolean,
 ): Baselines {
   if (isKnown)
-    return alikeOn(
+    return agreedBaselines(
       accounts,
       valuesIn({
         settings: {

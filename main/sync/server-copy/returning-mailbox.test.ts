@@ -7,7 +7,7 @@ import { createSyncService } from '../../../tests/sync-service/sync-service.ts';
 import { createAccountRemoval } from '../../accounts/account-removal.ts';
 import { validateAccount } from '../../accounts/mail-account.ts';
 import { accountImagePolicy } from '../../settings/image-policies.ts';
-import { changeUnasked } from './own-changes.ts';
+import { changeWithoutPublishing } from './unpublished-changes.ts';
 
 const HOME = 'home@mail.ru';
 const SHARED = 'anna@gmail.com';
@@ -93,7 +93,12 @@ test('a removed mailbox gets its signature back when connected again, and others
   const [first, second] = computers;
   changeStatus(connection, 'disconnected');
   await settle(computers);
-  const removal = createAccountRemoval({ ...second.store, signIns: [], localCopies: [], changeUnasked });
+  const removal = createAccountRemoval({
+    ...second.store,
+    signIns: [],
+    localCopies: [],
+    changeWithoutPublishing,
+  });
   const { accounts } = await second.load();
   await removal.operations.removeAccount(accounts.find(({ email }) => email === SHARED)?.id ?? '');
   await second.sync();

@@ -13,7 +13,7 @@ import { checkSession } from '../session/session-keeper.ts';
 import { captureSettings, settingsOf, valuesOf } from '../settings/stored-settings.ts';
 import { sectionOf } from '../settings/synced-settings.ts';
 import { isSetUpAlike, reviewedBaseline } from './account-auto-sync.ts';
-import { alikeOn, noteAgreement } from './baselines.ts';
+import { agreedBaselines, noteAgreement } from './baselines.ts';
 import { copiedSettings } from './copied-settings.ts';
 import {
   checkRemote,
@@ -88,7 +88,7 @@ export function createTransfer(context: AccountSyncContext) {
       await mutate((changed) => {
         checkSession(changed.sync, session);
         const newest = { revision: Math.max(changed.sync?.revision ?? 0, revision), seal: payload.tag };
-        noteAgreement(changed, newest, { ...alikeOn(accounts, values), published: true });
+        noteAgreement(changed, newest, { ...agreedBaselines(accounts, values), published: true });
       });
       return { revision };
     },

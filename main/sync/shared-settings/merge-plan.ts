@@ -5,7 +5,7 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { accountRefs } from '../../settings/mailbox-scope.ts';
 import { hasBegunAnew, readLineage, setBackTo, withNext, withWrite } from '../lineage.ts';
 import { renewSettingsBase } from '../server-copy/baselines.ts';
-import { changeUnasked } from '../server-copy/own-changes.ts';
+import { changeWithoutPublishing } from '../server-copy/unpublished-changes.ts';
 import { type Agreement, alike, NOTHING } from '../settings/agreement.ts';
 import type { Differences } from '../settings/compare.ts';
 import { type Names, namesFrom } from '../settings/form.ts';
@@ -172,7 +172,7 @@ function settleConflict(
 /** Stores the result of a plan. Returns false if the profile has changed; the next plan recognises the write. */
 export function commitMerge(profile: ProfileDocument, plan: MergePlan, before: ProfileDocument): boolean {
   if (!sameJson(before.workspaceSync, profile.workspaceSync) || !isSharedAlike(before, profile)) return false;
-  changeUnasked(profile, () => plan.store(profile));
+  changeWithoutPublishing(profile, () => plan.store(profile));
   if (plan.isReset) renewSettingsBase(profile);
   profile.workspaceSync = plan.record;
   delete profile.sharedSettingsUnanswered;

@@ -4,7 +4,7 @@ import { stepsOf, UNREAD } from '../settings/values.ts';
 import { type Baseline, fingerprints } from './account-auto-sync.ts';
 
 /** Makes a change that the next run must not publish: one that isn't the user's, or only for this computer. */
-export function changeUnasked<Result>(profile: ProfileDocument, change: () => Result): Result {
+export function changeWithoutPublishing<Result>(profile: ProfileDocument, change: () => Result): Result {
   const before = profile.sync?.auto && profile.accounts;
   if (!before) return change();
   const known = fingerprints(before);
