@@ -16,7 +16,7 @@ import {
   withChanges,
 } from '../settings/stored-settings.ts';
 import { sectionOf } from '../settings/synced-settings.ts';
-import { type Address, addressOf, type Change, stepsOf, type Values } from '../settings/values.ts';
+import { type Address, addressOf, type Change, stepsOf } from '../settings/values.ts';
 import { mailboxOf, waysOf } from '../settings/ways.ts';
 
 type Copy = {
@@ -61,13 +61,12 @@ export function copiedSettings(
   return {
     plan(terms: Terms): Differences & { isPulled: boolean } {
       const found = compare(terms);
-      const pull = withoutDangling(found.pull, stored.own);
       const push = found.push.filter(([address]) => !isMoving(address));
       return {
-        pull,
-        push: withNamed(push, stored.own, stored.theirs),
+        ...found,
+        push: withNamed(push, stored),
         open: found.open.filter((address) => !isMoving(address)),
-        isPulled: !sameJson(after(here, pull), here.settings),
+        isPulled: !sameJson(after(here, found.pull), here.settings),
       };
     },
     pushed: (push: readonly Change[]) => withChanges({ ...there, settings: copied }, withoutLooks(push)),
@@ -115,37 +114,23 @@ function withOutdated(
   };
 }
 
-/** Returns the group or signature without which a value means nothing. */
-function namedBy([address, value]: Change): Address | undefined {
-  const [section, part = '', id = '', field] = stepsOf(address);
-  if (section === 'accountGroups' && id === 'accountIds' && value) return addressOf([section, part]);
-  const isChoice = section === 'mailSignatures' && (part === 'groups' || field === 'templateId');
-  return isChoice && typeof value === 'string' ? addressOf([section, 'templates', value]) : undefined;
-}
-
-/** Returns the group or signature that a change names and the other side lacks. */
-function missingFor(changes: readonly Change[], side: Values) {
-  const added = new Set(changes.map(([address]) => address));
-  return (change: Change): Address | undefined => {
-    const named = namedBy(change);
-    const name = addressOf([named ?? '', 'name']);
-    return named === undefined || side.has(name) || added.has(name) ? undefined : named;
-  };
-}
-
-/** Groups and signatures can be the document's, and what names them the copy's. Then this waits for the document. */
-function withoutDangling(pull: readonly Change[], ours: Values): Change[] {
-  const missing = missingFor(pull, ours);
-  return pull.filter((change) => missing(change) === undefined);
-}
-
-/** The copy is given the groups and signatures, too, for computers that read nothing else. */
-function withNamed(push: readonly Change[], ours: Values, copied: Values): Change[] {
-  const missing = missingFor(push, copied);
-  const fields = push.flatMap((change) => {
-    const entry = missing(change);
-    return entry ? ['name', 'blocks'].map((field) => addressOf([entry, field])) : [];
+/**
+ * A group or signature can be the document's, and what names it the copy's. Then the copy is given both, for computers that
+ * read nothing else.
+ */
+function withNamed(push: readonly Change[], { own, theirs }: Both): Change[] {
+  const isThere = (address: Address) => theirs.has(address) || push.some(([added]) => added === address);
+  const named = push.flatMap(([address, value]) => {
+    const [section = '', entry = '', part = '', field] = stepsOf(address);
+    const isChoice = section === 'mailSignatures' && (entry === 'groups' || field === 'templateId');
+    if (value && section === 'accountGroups' && part === 'accountIds') return [[section, entry]];
+    return isChoice && typeof value === 'string' ? [[section, 'templates', value]] : [];
   });
-  const named = [...new Set(fields)].filter((address) => ours.has(address));
-  return [...named.map((address): Change => [address, ours.get(address)]), ...push];
+  const fields = named.flatMap((entry) =>
+    isThere(addressOf([...entry, 'name']))
+      ? []
+      : ['name', 'blocks'].map((field) => addressOf([...entry, field])),
+  );
+  const missing = [...new Set(fields)].filter((address) => own.has(address));
+  return [...missing.map((address): Change => [address, own.get(address)]), ...push];
 }

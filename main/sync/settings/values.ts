@@ -116,6 +116,13 @@ function changed(form: Form, stored: unknown, changes: readonly Step[], place: P
 
 const isRemoval = (changes: readonly Step[]) => changes.every(([, value]) => value === undefined);
 
+/** Returns whether the changes can make an entry. A new member of a group that isn't there can't. */
+const isComplete = (form: Form, changes: readonly Step[]) =>
+  isLeaf(form) ||
+  (form.needs ?? []).every((field) =>
+    changes.some(([[, step], value]) => step === field && value !== undefined),
+  );
+
 function changedEntries(form: Box, entries: Entry[], changes: readonly Step[], place: Place): Entry[] {
   const { names, at, full } = place;
   const all = new Map<string | number, Entry>();
@@ -139,7 +146,7 @@ function changedEntries(form: Box, entries: Entry[], changes: readonly Step[], p
       if (rest === undefined) all.delete(key);
       else all.set(key, [key, rest, known[2]]);
     } else if (!known && all.size >= (form.max ?? Number.POSITIVE_INFINITY)) full.add(at);
-    else {
+    else if (known || isComplete(inner, inside)) {
       const [, entry, id] = known ?? form.create(key, names);
       const deeper = inside.map(([[, ...steps], value]): Step => [steps, value]);
       try {
