@@ -60,26 +60,34 @@ test('a password that was changed at the provider is tried once, until the new o
   await controller.stop();
 });
 
-test('after a limit on sign-ins the server is tried again soon, then ever more rarely, and at once if the user asks', () => {
-  vi.useFakeTimers({ toFake: ['Date'] });
-  onTestFinished(() => void vi.useRealTimers());
-  const refused = new RefusedSignIns();
-  const signIn = { host: 'imap.velmora.test', port: 993, auth: { user: 'anna', pass: 'secret' } };
-  const isTried = () => {
-    try {
-      refused.check(signIn);
-      refused.note(signIn, { refusal: 'for now' });
-      return true;
-    } catch {
-      return false;
+const MINUTE = 60_000;
+test.each([
+  { refusal: 'for now', triedAfter: [0, 0.5, 1.5, 3.5, 7.5, 15.5, 30.5, 45.5] },
+  // A server under maintenance may call a right password wrong for an hour.
+  { refusal: 'sign-in', triedAfter: [0, 60, 180, 420, 900, 1860, 3300, 4740] },
+])(
+  'after the refusal "$refusal" the server is tried ever more rarely, and at once if the user asks',
+  (row) => {
+    vi.useFakeTimers({ toFake: ['Date'], now: 0 });
+    onTestFinished(() => void vi.useRealTimers());
+    const refused = new RefusedSignIns();
+    const signIn = { host: 'imap.velmora.test', port: 993, auth: { user: 'anna', pass: 'secret' } };
+    const isTried = () => {
+      try {
+        refused.check(signIn);
+        refused.note(signIn, { refusal: row.refusal });
+        return true;
+      } catch {
+        return false;
+      }
+    };
+    const triedAfter: number[] = [];
+    while (triedAfter.length < row.triedAfter.length) {
+      if (isTried()) triedAfter.push(Date.now() / MINUTE);
+      vi.setSystemTime(Date.now() + MINUTE / 2);
     }
-  };
-  const triedAt: number[] = [];
-  for (let second = 0; second <= 3_600; second += 10) {
-    if (isTried()) triedAt.push(second);
-    vi.setSystemTime(Date.now() + 10_000);
-  }
-  expect(triedAt).toEqual([0, 30, 90, 210, 450, 930, 1830, 2730]);
-  refused.forgetAll();
-  expect(isTried()).toBe(true);
-});
+    expect(triedAfter).toEqual(row.triedAfter);
+    refused.forgetAll();
+    expect(isTried()).toBe(true);
+  },
+);

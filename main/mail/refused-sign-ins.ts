@@ -1,47 +1,49 @@
 import { refusalOf } from '../kit/mail-refusal.ts';
-import { createGrowingPauses } from '../kit/waiting/growing-pauses.ts';
+import { isPauseOver } from '../kit/waiting/pause-over.ts';
 import type { ImapSettings } from './mail-connection.ts';
 
 /** The server, the user name and the password or token. */
 export type Credentials = Pick<ImapSettings, 'host' | 'port' | 'auth'>;
 
-/** Usual hosts lock out a whole address after five wrong sign-ins within ten minutes. */
-const FIRST_PAUSE_MS = 30_000;
-const LONGEST_PAUSE_MS = 15 * 60_000;
+const MINUTE = 60_000;
+/**
+ * The first and the longest pause before the next try. Usual hosts lock out a whole address after five wrong sign-ins
+ * within ten minutes. During maintenance some refuse right passwords too, so that a refused one is not given up for good.
+ */
+const PAUSES_MS = {
+  'for now': [MINUTE / 2, 15 * MINUTE],
+  'sign-in': [60 * MINUTE, 24 * 60 * MINUTE],
+} as const;
 
 /**
- * Remembers the sign-ins that servers have refused. A wrong password isn't tried again, and after a limit or a problem
- * of the server the pauses grow. A changed password, a new token or another server is another sign-in.
+ * Remembers the sign-ins that servers have refused. They are tried again ever more rarely. A changed password, a new
+ * token or another server is another sign-in.
  */
 export class RefusedSignIns {
-  readonly #errors = new Map<string, unknown>();
-  #pauses = createGrowingPauses(FIRST_PAUSE_MS, LONGEST_PAUSE_MS);
+  readonly #refused = new Map<string, { error: unknown; pause: number; end: number }>();
 
   /** Fails with the server's earlier refusal if it isn't time to try again. */
   check(credentials: Credentials): void {
-    const key = keyOf(credentials);
-    const error = this.#errors.get(key);
-    if (refusalOf(error) === 'sign-in' || !this.#pauses.isOver(key)) throw error;
+    const refused = this.#refused.get(keyOf(credentials));
+    if (refused && !isPauseOver(refused.end, refused.pause)) throw refused.error;
   }
 
   /** Notes how a sign-in has ended. Failures of the network and of `check` change nothing. */
   note(credentials: Credentials, error?: unknown): void {
     const key = keyOf(credentials);
-    if (error !== undefined && this.#errors.get(key) === error) return;
+    const before = this.#refused.get(key);
+    if (error !== undefined && before?.error === error) return;
     const refusal = refusalOf(error);
     if (refusal === 'sign-in' || refusal === 'for now') {
-      this.#errors.set(key, error);
-      this.#pauses.begin(key);
-    } else if (refusal || error === undefined) {
-      this.#errors.delete(key);
-      this.#pauses.forget(key);
-    }
+      const [first, longest] = PAUSES_MS[refusal];
+      const pause = Math.min(Math.max(first, 2 * (before?.pause ?? 0)), longest);
+      this.#refused.set(key, { error, pause, end: Date.now() + pause });
+    } else if (refusal || error === undefined) this.#refused.delete(key);
   }
 
   /** Called when the user asks for mail, who may have changed something at the provider. */
   forgetAll(): void {
-    this.#errors.clear();
-    this.#pauses = createGrowingPauses(FIRST_PAUSE_MS, LONGEST_PAUSE_MS);
+    this.#refused.clear();
   }
 }
 

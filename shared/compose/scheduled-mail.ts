@@ -9,8 +9,8 @@ export type ScheduledMailItem = {
   note?: string;
   scheduleRevision?: number;
   senderDisplayName?: string;
-  /** Identifies the sign-in that the mail server has refused. After the user signs in again, the letter is sent. */
-  refusedSignIn?: string;
+  /** The mail server has refused the sign-in. The letter is sent as soon as one succeeds. */
+  refusedSignIn?: true;
   /** Set while the letter is being handed over to the sync service, which may already have it. */
   cloudTransfer?: { ownerId: string; connectionId: string; operationId: string };
 };

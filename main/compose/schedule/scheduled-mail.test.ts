@@ -231,22 +231,18 @@ test('a refused scheduled letter shows the reason', async () => {
   await add('a', 1);
 });
 
-test('a letter refused because of a wrong password is sent once the password is changed, and not tried before', async () => {
+test('a letter refused because of the sign-in is sent as soon as the server accepts one', async () => {
   await add('a', 1);
   pass(2);
   answer = async () => {
     throw new UserError('Не удалось войти на SMTP-сервер.', { cause: { code: 'EAUTH', responseCode: 535 } });
   };
   await program.tick();
-  answer = async () => ({});
-  await program.tick();
   expect(await program.listScheduledMail()).toMatchObject([
     { status: 'attention', note: expect.stringMatching(/вход в ящик/) },
   ]);
-  expect(sent).toEqual(['a']);
-  await store.mutate((profile) => {
-    for (const account of profile.accounts) Object.assign(account, { password: 'new' });
-  });
+  answer = async () => ({});
+  pass(1);
   await program.tick();
   expect(await states()).toEqual(['a sent']);
   expect(sent).toEqual(['a', 'a']);

@@ -5,7 +5,6 @@ import type { DraftContent } from '../../../shared/compose/draft.ts';
 import type { ScheduledMailItem, ScheduledMailView } from '../../../shared/compose/scheduled-mail.ts';
 import { untilAborted } from '../../../shared/until-aborted.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
-import { derivedUuid } from '../../kit/derived-uuid.ts';
 import { mailError } from '../../kit/mail-error.ts';
 import { refusalOf } from '../../kit/mail-refusal.ts';
 import { isUnreached, UnreachedServer } from '../../kit/unreached-server.ts';
@@ -67,7 +66,7 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
   /** Returns the first letter that is due, or whose move to the sync service has failed. */
   function nextOf(profile: ProfileDocument): ScheduledMailItem | undefined {
     const isNext = (item: ScheduledMailItem) => {
-      if (!isDue(item) && !hasNewSignIn(profile, item)) return isStranded(profile, item);
+      if (!isDue(item)) return isStranded(profile, item);
       return isPauseOver(resting.get(item.accountId) ?? 0, PAUSE_MS);
     };
     const next = profile.scheduledMail?.filter(isNext) ?? [];
@@ -94,19 +93,17 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
     } catch (error) {
       const reason = mailError(error);
       const refusal = refusalOf(error);
-      if (refusal === 'sign-in') {
-        const refusedSignIn = signInOf(profile, accountId);
-        return {
-          ...ended('attention', reason, 'Письмо уйдёт, когда вход в ящик будет обновлён.'),
-          refusedSignIn,
-        };
-      }
-      if (!isUnreached(error) && refusal !== 'for now') {
+      const isSignIn = refusal === 'sign-in';
+      if (!isSignIn && !isUnreached(error) && refusal !== 'for now') {
         const advice = 'Проверьте папку «Отправленные» перед повторной отправкой.';
         // The folder can't tell whether an unconfirmed letter has arrived. Its reason says who can.
         return ended('attention', reason, errorCode(error) !== UNCONFIRMED_CODE && advice);
       }
       resting.set(accountId, Date.now() + PAUSE_MS);
+      if (isSignIn) {
+        const advice = 'Письмо уйдёт, когда вход в ящик будет обновлён.';
+        return { ...ended('attention', reason, advice), refusedSignIn: true as const };
+      }
       return ended('pending', reason, !refusal && 'Письмо уйдёт, когда появится связь.');
     }
   }
@@ -249,17 +246,10 @@ export const scheduledItem = (
 });
 
 /** Earlier versions set "sending" before they sent a letter. */
-const isDue = ({ status, cloudTransfer, sendAt }: ScheduledMailItem) =>
-  (status === 'pending' || status === 'sending') && !cloudTransfer && Date.parse(sendAt) <= Date.now();
-
-/** Identifies the credentials of an account for its mail server. */
-function signInOf({ accounts }: ProfileDocument, accountId: string): string {
-  const { username, password, oauth } = accounts.find(({ id }) => id === accountId) ?? {};
-  return derivedUuid(JSON.stringify([username, password, oauth?.refreshToken]));
-}
-
-const hasNewSignIn = (profile: ProfileDocument, { refusedSignIn, accountId }: ScheduledMailItem) =>
-  refusedSignIn !== undefined && refusedSignIn !== signInOf(profile, accountId);
+const isDue = ({ status, refusedSignIn, cloudTransfer, sendAt }: ScheduledMailItem) =>
+  (status === 'pending' || status === 'sending' || refusedSignIn) &&
+  !cloudTransfer &&
+  Date.parse(sendAt) <= Date.now();
 
 /** For a profile that has lost its last change: a due letter may have been sent. */
 export function doubtDueLetters({ scheduledMail = [] }: ProfileDocument): void {
