@@ -12,6 +12,8 @@ import { carrySettings } from '../settings/carried-settings.ts';
  */
 export function carryMailbox(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
   carrySettings(profile, before, after);
+  const { mailRulesCloudAccounts: rules } = profile;
+  if (rules?.[after.id]) rules[after.id] = '';
   // Behind another connection, the Gmail API's letters get other numbers here.
   const isRenumbered = isManagedGmail(before) && isManagedGmail(after);
   if (isRenumbered || !hasSameLetters(before, after)) {

@@ -2,7 +2,10 @@ import type { ProfileDocument } from '../profile/profile-document.ts';
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
-    /** Mailboxes whose rules the sync service applies: account id to connection id. */
+    /**
+     * Mailboxes whose rules the sync service applies: account id to connection id. After a disconnection the id is empty, as the
+     * rules may then change here.
+     */
     mailRulesCloudAccounts?: Record<string, string>;
   }
 }

@@ -96,6 +96,12 @@ const STORIES: Record<string, Step[]> = {
     ...on(0, ['a mailbox is connected for all devices', 1], 'syncs'),
     ...on(1, ['adds a mailbox', 1], ['makes a rule', 1], 'signs in', 'syncs'),
   ],
+  'a rule is made while its mailbox is disconnected': [
+    ...on(0, ['adds a mailbox', 1], 'makes a rule', 'signs in', 'syncs'),
+    ...on(0, ['a mailbox is connected for all devices', 1], 'syncs'),
+    ...on(0, ['a mailbox is disconnected for all devices', 1], 'syncs', ['makes a rule', 1], 'syncs'),
+    ...on(0, ['a mailbox is connected for all devices', 1], 'syncs'),
+  ],
   'the service is restored to a state before a computer joined, which loses nothing': [
     ...on(1, 'adds a mailbox', 'signs in', 'goes offline'),
     ...on(0, 'adds a mailbox', 'marks a folder', 'makes a letter template', 'makes a rule'),

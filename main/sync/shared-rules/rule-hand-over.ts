@@ -57,8 +57,11 @@ export function createRuleHandOver({ load, mutate, client, onHandoff }: Dependen
     const profile = await load();
     const { local, remote } = profile.sync?.auto?.settingsBase ?? NOTHING;
     const synced = new Set(Object.keys({ ...local, ...remote }).flatMap(stepsOf));
+    const returned = mailboxes.filter(([, accountId]) => profile.mailRulesCloudAccounts?.[accountId] === '');
+    const isOwn = ({ id, accountId }: MailRule) =>
+      !synced.has(id) || returned.some(([connectionId]) => connectionId === accountId);
     const missing = sharedRules(profile, session, mailboxes).filter(
-      ({ id }) => !synced.has(id) && !theirs.some((rule) => rule.id === id),
+      (rule) => isOwn(rule) && !theirs.some(({ id }) => id === rule.id),
     );
     const all = withoutTwins([...theirs, ...missing], [theirs, missing]);
     return all.length > theirs.length ? client.save(session, snapshot.revision, all) : snapshot;
