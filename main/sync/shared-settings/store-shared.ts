@@ -1,6 +1,6 @@
 import { sameJson } from '../../kit/input/json-document.ts';
 import { membersOf, type ProfileDocument } from '../../profile/profile-document.ts';
-import { accountFolderAppearances, writeFolderAppearances } from '../../settings/folder-appearances.ts';
+import { accountFolderAppearances } from '../../settings/folder-appearances.ts';
 import { accountImagePolicy } from '../../settings/image-policies.ts';
 import { accountRefs, folderAppearanceScope, readSharedEntries } from '../../settings/mailbox-scope.ts';
 import type { Meeting } from '../settings/meeting.ts';
@@ -16,6 +16,12 @@ const SHARED_MEMBERS = [
 export const isSharedAlike = (one: ProfileDocument, other: ProfileDocument) =>
   SHARED_MEMBERS.every((name) => sameJson(membersOf(one)[name], membersOf(other)[name]));
 
+/** Before they are shared, these settings are stored by account id. Afterwards only the shared entries count. */
+const MIGRATING = [
+  ['sharedFolderAppearances', accountFolderAppearances],
+  ['sharedExternalImagePreferences', accountImagePolicy],
+] as const;
+
 /** Stores what the document has changed, and where the settings of connected mailboxes are from now on. */
 export function storeShared(
   profile: ProfileDocument,
@@ -26,24 +32,16 @@ export function storeShared(
   const names = namesIn(profile, ({ id }) => refs.has(id));
   const before = settingsOf(profile);
   storeSettings(profile, before, after(before, names, pull));
-  // From now on only the shared entries of these mailboxes count.
   for (const accountId of refs.keys()) {
     const scope = folderAppearanceScope(profile, accountId);
-    const { sharedFolderAppearances: marks, sharedExternalImagePreferences: policies } = profile;
     if (!scope) continue;
-    if (!readSharedEntries(marks, scope.ownerId).migrated.includes(scope.id)) {
-      writeFolderAppearances(profile, accountId, accountFolderAppearances(profile, accountId) ?? {});
-      const shared = readSharedEntries(profile.sharedFolderAppearances, scope.ownerId);
-      profile.sharedFolderAppearances = { ...shared, migrated: [...shared.migrated, scope.id] };
-    }
-    const shared = readSharedEntries(policies, scope.ownerId);
-    if (!shared.migrated.includes(scope.id)) {
-      const policy = accountImagePolicy(profile, accountId);
-      profile.sharedExternalImagePreferences = {
-        ...shared,
-        entries: { ...shared.entries, ...(policy && { [scope.id]: policy }) },
-        migrated: [...shared.migrated, scope.id],
-      };
+    for (const [member, read] of MIGRATING) {
+      const shared = readSharedEntries<object>(profile[member], scope.ownerId);
+      if (shared.migrated.includes(scope.id)) continue;
+      const entry = read(profile, accountId);
+      const entries = { ...shared.entries, ...(entry && { [scope.id]: entry }) };
+      const migrated = [...shared.migrated, scope.id];
+      membersOf(profile)[member] = { ...shared, entries, migrated };
     }
   }
 }
