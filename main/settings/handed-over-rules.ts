@@ -3,8 +3,8 @@ import type { ProfileDocument } from '../profile/profile-document.ts';
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
     /**
-     * Mailboxes whose rules the sync service applies: account id to connection id. After a disconnection the id is empty, as the
-     * rules may then change here.
+     * Mailboxes whose rules the sync service applies: account id to connection id. The id is empty if the rules are back on this
+     * computer, because the mailbox was disconnected or they didn't fit on the service.
      */
     mailRulesCloudAccounts?: Record<string, string>;
   }

@@ -36,8 +36,7 @@ export function createRuleHandOver({ load, mutate, client, onHandoff }: Dependen
       const taken = { ...profile.mailRulesCloudAccounts };
       for (const [connectionId, accountId] of mailboxes) {
         if (present.get(connectionId) !== accountId) continue;
-        if (isTaken) taken[accountId] = connectionId;
-        else delete taken[accountId];
+        taken[accountId] = isTaken ? connectionId : '';
       }
       profile.mailRulesCloudAccounts = taken;
     });

@@ -121,17 +121,27 @@ test("if the service refuses its rules, the local ones aren't saved either", asy
   expect(ids(await first.read())).toEqual(['own/one']);
 });
 
-test("rules that don't fit on the service are still applied here and can be edited", async () => {
-  kept().rules = Array.from({ length: 49 }, (_, index) => rule(`r${index}`, connectionId));
-  kept().imported.clear();
-  const first = computer([rule('one'), rule('two')]);
-  const rules = await first.read();
-  expect(ids(rules).slice(0, 2)).toEqual(['shared/one', 'shared/two']);
-  expect(ids((await first.notificationState()).mailRules ?? [])).toEqual(['shared/one', 'shared/two']);
-  await first.save(rules.filter(({ id }) => id !== 'two'));
-  expect(await first.read()).toHaveLength(50);
-  expect(kept().rules).toHaveLength(50);
-});
+test.each([false, true])(
+  "rules that don't fit on the service are still applied here and can be edited: %s",
+  async (isImported) => {
+    kept().rules = Array.from({ length: 49 }, (_, index) => rule(`r${index}`, connectionId));
+    if (isImported) kept().imported.add(connectionId);
+    const first = computer([rule('one'), rule('two')]);
+    await first.read();
+    // By the next start the rules have been synced, which must not make them look like deleted ones.
+    const synced = { 'mailRules\none': '1', 'mailRules\ntwo': '2' };
+    await first.store.mutate(({ sync }) => {
+      if (sync) sync.auto = { status: 'ready', settingsBase: { local: synced, remote: synced } };
+    });
+    Object.assign(first, start(first.store));
+    const rules = await first.read();
+    expect(ids(rules).slice(0, 2)).toEqual(['shared/one', 'shared/two']);
+    expect(ids((await first.notificationState()).mailRules ?? [])).toEqual(['shared/one', 'shared/two']);
+    await first.save(rules.filter(({ id }) => id !== 'two'));
+    expect(await first.read()).toHaveLength(50);
+    expect(kept().rules).toHaveLength(50);
+  },
+);
 
 test("a rule for a contact's folder stays on this computer if the service doesn't support such rules", async () => {
   service.mail.contactFolderRules = false;
