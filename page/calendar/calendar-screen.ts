@@ -1,11 +1,11 @@
 import type { CalendarCopyPreview, ListedCalendarEvent } from '../../shared/calendar/calendar-event.ts';
 import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import { errorMessage } from '../kit/process/error-message.ts';
+import { singleAction } from '../kit/state/single-action.ts';
 import { createStore } from '../kit/state/store.ts';
 import { type CalendarEventForm, fromEventForm, toEventForm } from './event-form.ts';
 import { formatCalendarImportSummary } from './import-summary.ts';
 import { currentMonth, dayOf, localDay, monthOf } from './months.ts';
-import { singleRun } from './single-run.ts';
 
 type Editor = { form: CalendarEventForm; edited: ListedCalendarEvent };
 /** The day to scroll to once its events are loaded. With an id, the event gets the focus. */
@@ -47,7 +47,7 @@ export function createCalendarScreen({
     copy: undefined,
   });
   const { get, set } = store;
-  const run = singleRun(store);
+  const run = singleAction(store);
   let generation = 0;
 
   /** Loads the stored events first, then changes from other devices. */

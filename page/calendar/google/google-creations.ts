@@ -6,9 +6,9 @@ import type {
 } from '../../../shared/calendar/google-calendar.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { requireDesktopBridge } from '../../kit/process/bridge.ts';
+import { singleAction } from '../../kit/state/single-action.ts';
 import { createStore } from '../../kit/state/store.ts';
 import { type CalendarEventForm, fromEventForm, newEventForm } from '../event-form.ts';
-import { singleRun } from '../single-run.ts';
 import { eventConnection } from './event-rights.ts';
 import type { GoogleCalendar } from './google-calendar.ts';
 import { parseAttendeeEmails } from './invitees.ts';
@@ -62,7 +62,7 @@ export function createGoogleCreations({ google, syncOwner, month, created, refus
     notice: '',
   });
   const { get, set } = store;
-  const run = singleRun(store);
+  const run = singleAction(store);
   const sent = new Map<string, Request>();
   const kept = new Map<string, NewEvent>();
 

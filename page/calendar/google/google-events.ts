@@ -5,9 +5,9 @@ import type {
 } from '../../../shared/calendar/google-calendar.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { requireDesktopBridge } from '../../kit/process/bridge.ts';
+import { singleAction } from '../../kit/state/single-action.ts';
 import { createStore } from '../../kit/state/store.ts';
 import { type CalendarEventForm, fromEventForm, toEventForm } from '../event-form.ts';
-import { singleRun } from '../single-run.ts';
 import { canEditGoogleEvent, eventConnection } from './event-rights.ts';
 import { type GoogleCalendar, googleCalendarTarget } from './google-calendar.ts';
 import { createGoogleRemovals, type Opened, type RemovalState } from './google-removals.ts';
@@ -41,7 +41,7 @@ export function createGoogleEvents({ google, month, tell, changed }: Dependencie
     notice: '',
   });
   const { get, set } = store;
-  const run = singleRun(store);
+  const run = singleAction(store);
 
   async function freshMonth(target: GoogleCalendarTarget | undefined, failure: string) {
     const answer = await requireDesktopBridge().refreshGoogleCalendar({
