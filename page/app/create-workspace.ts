@@ -1,6 +1,6 @@
 import { createGroupActions } from '../accounts/group-actions.ts';
 import { createFolderActions } from '../folders/folder-actions.ts';
-import { createMessageList } from '../messages/list/create-message-list.ts';
+import { createMessageList } from '../messages/create-message-list.ts';
 import { createSelectionActions } from '../messages/selection/selection-actions.ts';
 import { createReaderActions } from '../reading/reader-actions.ts';
 import { createReminderActions } from '../reminders/reminder-actions.ts';

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { MessageSummary, ThreadListing } from '../../shared/mail/message.ts';
-import { countHint, shownThreadCount } from '../messages/list/thread-count.ts';
+import { countHint, shownThreadCount } from '../messages/feed/thread-count.ts';
 import { listedMessage } from '../testing/listed-message.ts';
 import { ReaderThreadPanel } from './reader-thread-panel.tsx';
 

@@ -6,12 +6,12 @@ import { formatDay } from '../kit/format.ts';
 import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import { errorMessage } from '../kit/process/error-message.ts';
 import { createQuestions } from '../kit/state/newest-answer.ts';
+import { countHint, type KnownThread, shownThreadCount } from '../messages/feed/thread-count.ts';
 import {
   AttachmentIndicator,
   ThreadCountBadge,
   threadCountLabel,
 } from '../messages/list/message-indicators.tsx';
-import { countHint, type KnownThread, shownThreadCount } from '../messages/list/thread-count.ts';
 import { messageKey, messageRef } from '../model/message-keys.ts';
 import type { OpenMessage } from '../model/open-message.ts';
 

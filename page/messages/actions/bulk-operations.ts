@@ -9,10 +9,10 @@ import { areMessagesBusy } from '../../model/selection.ts';
 import { closeReaderOf, dropRetained } from '../../workspace/navigation.ts';
 import type { WorkspaceBase } from '../../workspace/workspace-base.ts';
 import type { MessageFeed } from '../feed/message-feed.ts';
-import { shrinkSelection } from '../selection/selection-shrink.ts';
 import { runBatchMessages, toMutationSummary } from './batch-messages.ts';
 import type { LetterChange, ShowChanges } from './letter-changes.ts';
 import { type BulkActionId, MESSAGE_ACTIONS } from './message-actions.ts';
+import { shrinkSelection } from './selection-after-action.ts';
 
 export type BulkOperations = ReturnType<typeof createBulkOperations>;
 export type Destinations = Record<string, string>;

@@ -6,9 +6,9 @@ import type { OpenMessage } from '../../model/open-message.ts';
 import { closeReaderOf, dropRetained, withoutPreview } from '../../workspace/navigation.ts';
 import type { WorkspaceBase } from '../../workspace/workspace-base.ts';
 import type { MessageFeed } from '../feed/message-feed.ts';
-import { shrinkSelection } from '../selection/selection-shrink.ts';
 import { toMutationSummary } from './batch-messages.ts';
 import type { ShowChanges } from './letter-changes.ts';
+import { shrinkSelection } from './selection-after-action.ts';
 
 export type MessageOperations = ReturnType<typeof createMessageOperations>;
 

@@ -9,7 +9,7 @@ import {
 import type { MailFeed } from '../../model/feed-state.ts';
 import { feedScopeKey, messageKey, messageRef, scopeAccount } from '../../model/message-keys.ts';
 import { mergeMessageSummaries } from '../../model/message-lists.ts';
-import { withExactCount } from '../list/thread-count.ts';
+import { withExactCount } from './thread-count.ts';
 
 const VERIFY_BATCH_MAX = 512;
 

@@ -7,7 +7,6 @@ import { EMPTY_FEED, type MailFeed } from '../../model/feed-state.ts';
 import { feedScopeKey } from '../../model/message-keys.ts';
 import { fillMissingPreviews, mergeMessageSummaries } from '../../model/message-lists.ts';
 import { sanitizeUnreadCounts } from '../../model/unread-counts.ts';
-import { withStoredCounts } from '../list/thread-count.ts';
 import {
   backedOff,
   dropAnswer,
@@ -34,6 +33,7 @@ import {
   withOthers,
   withoutStaleArchive,
 } from './feed-reply.ts';
+import { withStoredCounts } from './thread-count.ts';
 import { groupMessageThreads } from './thread-groups.ts';
 
 const FOCUS_REFRESH_MIN_MS = 5_000;

@@ -1,4 +1,4 @@
-import type { CursorListing, MailListQuery } from '../../../shared/mail/listing.ts';
+import type { CursorListing, ListCursor, MailListQuery } from '../../../shared/mail/listing.ts';
 import { untilAborted } from '../../../shared/until-aborted.ts';
 import type { MailService } from '../../workspace/mail-service.ts';
 
@@ -51,4 +51,9 @@ async function withinTime<Answer>(
   } finally {
     clearTimeout(timer);
   }
+}
+
+/** Identifies a position in a listing, independent of the order of its scopes. */
+export function cursorSignature(cursor: ListCursor): string {
+  return JSON.stringify(Object.entries(cursor).sort(([a], [b]) => (a < b ? -1 : a > b ? 1 : 0)));
 }

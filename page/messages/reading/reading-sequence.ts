@@ -18,7 +18,7 @@ import type { WorkspaceState } from '../../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../../workspace/workspace-view.ts';
 import type { MessageOperations } from '../actions/message-operations.ts';
 import type { MessageFeed } from '../feed/message-feed.ts';
-import { cursorSignature } from '../selection/sender-walk.ts';
+import { cursorSignature } from '../feed/message-list-request.ts';
 
 const PLACE = ['view', 'group', 'anchor', 'readRevision'] as const;
 

@@ -3,12 +3,7 @@ import type { MessageSummary } from '../../../shared/mail/message.ts';
 import { feedScopeKey, messageKey } from '../../model/message-keys.ts';
 import { sortMessageSummaries } from '../../model/message-lists.ts';
 import type { MailService } from '../../workspace/mail-service.ts';
-import { requestMessageList } from '../feed/message-list-request.ts';
-
-/** Identifies a position in a listing, independent of the order of its scopes. */
-export function cursorSignature(cursor: ListCursor): string {
-  return JSON.stringify(Object.entries(cursor).sort(([a], [b]) => (a < b ? -1 : a > b ? 1 : 0)));
-}
+import { cursorSignature, requestMessageList } from '../feed/message-list-request.ts';
 
 export async function collectSenderMessages(
   mail: MailService,

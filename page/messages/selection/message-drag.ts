@@ -14,8 +14,8 @@ import {
   takesNoLetters,
 } from '../../model/standard-folders.ts';
 import type { WorkspaceBase } from '../../workspace/workspace-base.ts';
-import { selectedMessages } from '../selection/selection-actions.ts';
-import type { BulkOperations, Destinations } from './bulk-operations.ts';
+import type { BulkOperations, Destinations } from '../actions/bulk-operations.ts';
+import { selectedMessages } from './selection-actions.ts';
 
 const MESSAGES_DRAG_TYPE = 'application/x-velmora-messages';
 

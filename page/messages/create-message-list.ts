@@ -1,17 +1,17 @@
-import { browserPage } from '../../kit/process/page-signals.ts';
-import { FEED_PAGE_SIZE } from '../../model/feed-state.ts';
-import type { WorkspaceBase } from '../../workspace/workspace-base.ts';
-import { createBulkOperations } from '../actions/bulk-operations.ts';
-import { createShowChanges } from '../actions/letter-changes.ts';
-import { createMessageDrag } from '../actions/message-drag.ts';
-import { createMessageOperations } from '../actions/message-operations.ts';
-import { createRefreshMail } from '../actions/refresh-mail.ts';
-import { createRefusedChanges } from '../actions/refused-changes.ts';
-import { MessageFeed } from '../feed/message-feed.ts';
-import { requestMessageList } from '../feed/message-list-request.ts';
-import { createReadingSteps } from '../reading/reading-sequence.ts';
+import { browserPage } from '../kit/process/page-signals.ts';
+import { FEED_PAGE_SIZE } from '../model/feed-state.ts';
+import type { WorkspaceBase } from '../workspace/workspace-base.ts';
+import { createBulkOperations } from './actions/bulk-operations.ts';
+import { createShowChanges } from './actions/letter-changes.ts';
+import { createMessageOperations } from './actions/message-operations.ts';
+import { createRefreshMail } from './actions/refresh-mail.ts';
+import { createRefusedChanges } from './actions/refused-changes.ts';
+import { MessageFeed } from './feed/message-feed.ts';
+import { requestMessageList } from './feed/message-list-request.ts';
+import { createReadingSteps } from './reading/reading-sequence.ts';
+import { createMessageDrag } from './selection/message-drag.ts';
 
-declare module '../../workspace/workspace.ts' {
+declare module '../workspace/workspace.ts' {
   interface Workspace {
     messages: ReturnType<typeof createMessageList>;
   }
