@@ -43,11 +43,14 @@ export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, sig
     clearTimeout(timer);
     timer = setTimeout(() => {
       steadyUntil = 0;
-      const { heldRows } = get();
-      const isFocused = heldRows?.only !== undefined && heldRows.only === focusedRow();
-      // If the focused row would leave with the others, the listener below holds it again.
-      if (!isPressed && !isFocused) set({ heldRows: undefined });
+      if (!isPressed) release();
     }, delay);
+  }
+
+  function release(): void {
+    const only = get().heldRows?.only;
+    // If the focused row would leave with the others, the listener below holds it again.
+    if (only === undefined || only !== focusedRow()) set({ heldRows: undefined });
   }
 
   function leave(): void {
@@ -61,7 +64,7 @@ export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, sig
     else if (!isPressed) leave();
   }
 
-  const release = (event: Event) => {
+  const letGo = (event: Event) => {
     isPressed = false;
     aim(event);
   };
@@ -78,8 +81,8 @@ export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, sig
     },
     options,
   );
-  window.addEventListener('pointerup', release, options);
-  window.addEventListener('dragend', release, options);
+  window.addEventListener('pointerup', letGo, options);
+  window.addEventListener('dragend', letGo, options);
   window.addEventListener(
     'click',
     ({ target, detail }) => {
@@ -95,6 +98,8 @@ export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, sig
     },
     options,
   );
+
+  window.addEventListener('focusin', () => get().heldRows?.only !== undefined && release(), options);
 
   const unsubscribe = subscribe(() => {
     const { heldRows, feed } = get();
