@@ -1,7 +1,7 @@
 import { UserError } from '../../../shared/user-error.ts';
 
 /** The user's choice in a conflict: this program's settings or the browser's. */
-export type Side = 'windows' | 'browser';
+export type ChosenSide = 'windows' | 'browser';
 
 export class SharedSettingsConflict extends UserError {
   /** Identifies the compared values. Absent if the user has nothing to choose. */

@@ -124,41 +124,60 @@ const isComplete = (form: Form, changes: readonly Step[]) =>
   );
 
 function changedEntries(form: Box, entries: Entry[], changes: readonly Step[], place: Place): Entry[] {
-  const { names, at, full } = place;
   const all = new Map<string | number, Entry>();
   for (const [index, entry] of entries.entries()) {
     const key = entry[0] ?? index;
     if (!all.has(key)) all.set(key, entry);
   }
+  const order = form.isOrdered ? changes.findLast(([[key]]) => key === ORDER)?.[1] : undefined;
   const byKey = [...Map.groupBy(changes, ([[key = '']]) => key)];
   // Removals come first, because they make room.
-  const inTurn = [
-    ...byKey.filter(([, inside]) => isRemoval(inside)),
-    ...byKey.filter(([, inside]) => !isRemoval(inside)),
-  ];
+  const inTurn = byKey.toSorted(([, one], [, other]) => Number(isRemoval(other)) - Number(isRemoval(one)));
   for (const [key, inside] of inTurn) {
     const inner = form.at(key);
     const known = all.get(key);
     if (!inner || (form.isOrdered && key === ORDER) || (!known && isRemoval(inside))) continue;
-    if (known && isRemoval(inside) && inside.some(([steps]) => steps.length === 1)) {
-      const usual = defaultAt(form, key);
-      const rest = usual !== undefined || isLeaf(inner) ? usual : restOf(inner, known[1], names);
-      if (rest === undefined) all.delete(key);
-      else all.set(key, [key, rest, known[2]]);
-    } else if (!known && all.size >= (form.max ?? Number.POSITIVE_INFINITY)) full.add(at);
-    else if (known || isComplete(inner, inside)) {
-      const [, entry, id] = known ?? form.create(key, names);
-      const deeper = inside.map(([[, ...steps], value]): Step => [steps, value]);
-      try {
-        const next = changed(inner, entry, deeper, { names, full, at: at ? `${at}\n${key}` : key });
-        all.set(key, [key, next, id]);
-      } catch {
-        // The value names a mailbox that isn't there yet.
-      }
+    if (!known && all.size >= (form.max ?? Number.POSITIVE_INFINITY)) {
+      place.full.add(place.at);
+      continue;
     }
+    const next =
+      known && isRemoval(inside) && inside.some(([steps]) => steps.length === 1)
+        ? removedEntry(form, inner, known, place.names)
+        : changedEntry(inner, known ?? form.create(key, place.names), known, inside, place);
+    if (next) all.set(key, next);
+    else all.delete(key);
   }
-  const order = form.isOrdered ? changes.findLast(([[key]]) => key === ORDER)?.[1] : undefined;
   return inOrder([...all.values()], keysIn(order));
+}
+
+function changedEntry(
+  form: Form,
+  [key = '', stored, id]: Entry,
+  known: Entry | undefined,
+  changes: readonly Step[],
+  { names, full, at }: Place,
+): Entry | undefined {
+  if (!known && !isComplete(form, changes)) return undefined;
+  const deeper = changes.map(([[, ...steps], value]): Step => [steps, value]);
+  try {
+    return [key, changed(form, stored, deeper, { names, full, at: at ? `${at}\n${key}` : key }), id];
+  } catch {
+    // The value names a mailbox that isn't there yet.
+    return known;
+  }
+}
+
+/** Returns what stays of a removed entry: its default, or what the other side can't name. */
+function removedEntry(
+  form: Box,
+  inner: Form,
+  [key = '', stored, id]: Entry,
+  names: Names,
+): Entry | undefined {
+  const usual = defaultAt(form, key);
+  const rest = usual !== undefined || isLeaf(inner) ? usual : restOf(inner, stored, names);
+  return rest === undefined ? undefined : [key, rest, id];
 }
 
 /** Sorts the entries that the order names. All others keep their places. */

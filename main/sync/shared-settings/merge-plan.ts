@@ -10,7 +10,7 @@ import { type Agreement, alike, NOTHING } from '../settings/agreement.ts';
 import type { Differences } from '../settings/compare.ts';
 import { type Names, namesFrom } from '../settings/form.ts';
 import { type Both, meet } from '../settings/meeting.ts';
-import { type Side as ChosenSide, SharedSettingsConflict } from '../settings/settings-conflict.ts';
+import { type ChosenSide, SharedSettingsConflict } from '../settings/settings-conflict.ts';
 import { namesIn, refFor, type Side, settingsOf, valuesOf } from '../settings/stored-settings.ts';
 import { isOnlyIn, labelOf } from '../settings/synced-settings.ts';
 import { type Address, isUnder } from '../settings/values.ts';
