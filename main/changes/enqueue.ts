@@ -32,7 +32,7 @@ export function enqueueMessages<Operation extends MessageOperation>(
   latest: (folder: string) => string,
   operation: Operation,
   request: MessageInputs[Operation],
-  { summaries, target, alsoIn, changes, unasked, pause }: MessageJobOptions,
+  { summaries, target, alsoIn, changes, unasked }: MessageJobOptions,
 ): { job: MailMutationJob; messages: QueuedMessage[] } {
   const jobs = jobsOf(profile, account);
   const input = withLatestPaths(request, latest);
@@ -60,7 +60,6 @@ export function enqueueMessages<Operation extends MessageOperation>(
     messages,
     ...(changes && { changes }),
     ...(unasked && { unasked }),
-    ...(pause && { retryAt: Date.now() + pause, retryPause: pause, mustWait: true }),
   });
   return { job, messages };
 }

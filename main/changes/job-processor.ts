@@ -102,8 +102,9 @@ export function createJobProcessor(
     try {
       ready = await readyJob(await load(), account, job, server);
       if (!hasWork(ready)) return { ready, result: { applied: [] } };
-      const mayBeDone = (job.attempts ?? 0) > 0 || !begun.has(account.id);
-      begun.add(account.id);
+      const isRepeated = (job.attempts ?? 0) > 0;
+      const mayBeDone = isRepeated || !begun.has(account.id);
+      if (!isRepeated) begun.add(account.id);
       asked.add(job.id);
       const result = (await execute(account, { ...ready.job, mayBeDone }, signal)) ?? {};
       return { ready, result, found: await findReminded(account, ready, result) };

@@ -1,7 +1,8 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
+import { nextJobs } from './job-order.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
-import { expiryOf, pendingJobs, pruneJobs } from './queued-jobs.ts';
+import { expiryOf, jobsOf, pendingJobs, pruneJobs } from './queued-jobs.ts';
 import { isDue } from './retry.ts';
 
 const MAX_ACTIVE_MAILBOXES = 4;
@@ -15,7 +16,7 @@ type Dependencies = ProfileStore & {
   run: (account: MailAccount, job: MailMutationJob) => Promise<void>;
 };
 
-/** Runs jobs of up to four mailboxes at a time, each mailbox's in order. One waiting for a retry delays the rest. */
+/** Runs jobs of up to four mailboxes at a time, each mailbox's in the order of `nextJobs`. */
 export function createJobRunner({ load, mutate, run }: Dependencies) {
   const running = new Map<string, Promise<void>>();
   const endedAt = new Map<string, number>();
@@ -70,12 +71,13 @@ export function createJobRunner({ load, mutate, run }: Dependencies) {
     if (stopped) return;
     await dropExpiredJobs(profile);
     const now = Date.now();
-    for (const { account, job } of pendingJobs(profile).first) {
+    for (const account of pendingJobs(profile).accounts) {
       if (running.size >= MAX_ACTIVE_MAILBOXES) return;
       if (running.has(account.id)) continue;
-      const mayRun = isDue(job, now) || (retryNow.has(account.id) && !job.mustWait);
-      if (mayRun) start(account, job);
-      else schedule((job.retryAt ?? now) - now);
+      const next = nextJobs(jobsOf(profile, account));
+      const job = next.find((job) => isDue(job, now) || (retryNow.has(account.id) && !job.mustWait));
+      if (job) start(account, job);
+      else for (const { retryAt = now } of next) schedule(retryAt - now);
     }
   }
 

@@ -63,16 +63,23 @@ test('a failed change is retried after growing pauses and delays only later ones
   await queue.stop();
 });
 
-test('a change that the sync service accepts but never carries out is given up, and the next one runs', async () => {
+test('a change that is never carried out holds up the next one for minutes, and is given up after days', async () => {
   const { queue, store, star } = open(async (_account, { input }) => {
     if ('uid' in input && input.uid === 1) throw new UserError('', { code: 'MAIL_MUTATION_PENDING' });
   });
   await star('a', 1);
   await star('a', 2);
   await vi.advanceTimersByTimeAsync(600_000);
-  expect(queue.status(await store.load())).toMatchObject({ pending: 2, failed: 0 });
+  const status = async () => queue.status(await store.load());
+  expect(await status()).toMatchObject({ pending: 2, failed: 0 });
   await vi.advanceTimersByTimeAsync(600_000);
-  expect(queue.status(await store.load())).toMatchObject({ pending: 0, failed: 1 });
+  expect(await status()).toMatchObject({ pending: 1, failed: 0 });
+  // The computer sleeps for a week. Only attempts that the server has answered count.
+  vi.setSystemTime(Date.now() + 7 * 86_400_000);
+  await vi.advanceTimersByTimeAsync(2 * 86_400_000);
+  expect(await status()).toMatchObject({ pending: 1, failed: 0 });
+  await vi.advanceTimersByTimeAsync(86_400_000);
+  expect(await status()).toMatchObject({ pending: 0, failed: 1 });
   await queue.stop();
 });
 

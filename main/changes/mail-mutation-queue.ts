@@ -151,8 +151,8 @@ export function createMailMutationQueue(dependencies: JobDependencies) {
     status(profile: ProfileDocument): MailMutationStatus {
       const { accountId, count: failed = 0, error } = profile.mailMutationFailure ?? {};
       const failure = accountId !== undefined && error !== undefined ? { accountId, error } : {};
-      const { count, first } = pendingJobs(profile);
-      const waiting = first.map(({ account }) => account.id);
+      const { count, accounts } = pendingJobs(profile);
+      const waiting = accounts.map(({ id }) => id);
       return { pending: count, ...(count > 0 && { waitingAccounts: waiting }), failed, ...failure };
     },
 

@@ -146,8 +146,6 @@ export type MessageJobOptions = {
   alsoIn?: ReadonlyMap<number, string[]>;
   changes?: FlagChanges;
   unasked?: boolean;
-  /** The delay in milliseconds before the change is sent. Listings show it at once. */
-  pause?: number;
   /** Called once with the server's result, unless the program ends before. */
   onEnd?: (end: JobEnd) => void;
 };

@@ -28,6 +28,7 @@ type Step =
   | { do: 'bulk'; folder: number; to: number }
   | { do: 'create' | 'rename' | 'nest' | 'delete'; folder: number; to: number }
   | { do: 'work'; jobs: number }
+  | { do: 'leaveBehind'; job: number }
   | { do: 'restart' }
   | { do: 'loseAnswer' }
   | { do: 'crash' };
@@ -54,6 +55,7 @@ const step: fc.Arbitrary<Step> = fc.oneof(
     }),
   },
   { weight: 3, arbitrary: fc.record({ do: fc.constant('work'), jobs: fc.nat(4) }) },
+  { weight: 1, arbitrary: fc.record({ do: fc.constant('leaveBehind'), job: index }) },
   {
     weight: 1,
     arbitrary: fc.constantFrom<Step>({ do: 'restart' }, { do: 'loseAnswer' }, { do: 'crash' }),
@@ -167,6 +169,16 @@ async function play(steps: Step[], uids: SimulatedMailbox['uids']): Promise<void
     await work(1);
   }
 
+  /** The server hasn't carried out this change for so long that the later ones no longer wait for it. */
+  async function leaveBehind(index: number) {
+    await store.mutate(({ mailMutations = [] }) => {
+      const pending = mailMutations.filter(({ appliedAt }) => appliedAt === undefined);
+      const retryPause = 900_000;
+      const state = { heldUpFor: retryPause, retryPause, retryAt: Date.now() + retryPause, mustWait: true };
+      Object.assign(pending[index % pending.length] ?? {}, state);
+    });
+  }
+
   async function folders(): Promise<string[]> {
     const profile = await store.load();
     const waits = queue
@@ -242,6 +254,7 @@ async function play(steps: Step[], uids: SimulatedMailbox['uids']): Promise<void
   async function take(step: Step): Promise<void> {
     if (step.do === 'work') return work(step.jobs);
     if (step.do === 'restart') return restart();
+    if (step.do === 'leaveBehind') return leaveBehind(step.job);
     if (step.do === 'loseAnswer' || step.do === 'crash') {
       accident = step.do;
       return;
@@ -292,7 +305,10 @@ async function play(steps: Step[], uids: SimulatedMailbox['uids']): Promise<void
     if (!uncertain) expect(await listed()).toEqual(expected.describe());
   }
   accident = undefined;
-  while (queue.status(await store.load()).pending > 0) await work(10);
+  while (queue.status(await store.load()).pending > 0) {
+    await work(10);
+    vi.setSystemTime(Date.now() + 60_000);
+  }
   expect(queue.status(await store.load())).toEqual({ pending: 0, failed: 0 });
   expect(await listed()).toEqual(expected.describe());
   await queue.stop();

@@ -34,18 +34,18 @@ export function shownJobs(profile: ProfileDocument, account: MailAccount, now: n
   return jobsOf(profile, account).filter((job) => isShown(job, now));
 }
 
-/** Returns the oldest pending job of every account that has one, and the number of all pending jobs. */
+/** Returns the number of pending jobs and the accounts that have any, beginning with the oldest job's. */
 export function pendingJobs(profile: ProfileDocument) {
   const accountOf = accountFinder(profile);
-  const first = new Map<string, { account: MailAccount; job: MailMutationJob }>();
+  const accounts = new Set<MailAccount>();
   let count = 0;
   for (const job of profile.mailMutations ?? []) {
     const account = isPending(job) ? accountOf(job) : undefined;
     if (!account) continue;
     count += 1;
-    if (!first.has(account.id)) first.set(account.id, { account, job });
+    accounts.add(account);
   }
-  return { count, first: [...first.values()] };
+  return { count, accounts: [...accounts] };
 }
 
 /**

@@ -17,10 +17,10 @@ function startProgram(server: Server) {
   return {
     account,
     page,
-    /** Waits until all changes have ended. A minute passes in every moment. */
-    async settle() {
+    /** Waits until no more than this number of changes is pending. A minute passes in every moment. */
+    async settle(pending = 0) {
       vi.useFakeTimers({ toFake: ['Date'] });
-      while ((await page.status()).pending > 0) {
+      while ((await page.status()).pending > pending) {
         await pause(50);
         vi.setSystemTime(Date.now() + 60_000);
         page.queue.serverAnswered(account);
@@ -60,7 +60,7 @@ async function changeOn(change: keyof typeof changes, command: string, answer: A
   left = times;
   await changes[change](program);
   await program.page.updateMessage({ ...letter, uid: 2, starred: true });
-  const { failed, error = '' } = await program.settle();
+  const { failed, error = '' } = await program.settle(times === Infinity ? 1 : 0);
   const count = (name: string) => server.commands.filter((told) => told.startsWith(name)).length;
   return { failed, error, tries: count(command), later: count('UID STORE 2 +FLAGS.SILENT (\\Flagged)') };
 }
@@ -71,7 +71,6 @@ test.each([
   ['delete', 'DELETE', '$ BAD Invalid command', 'Не удалось удалить папку на почтовом сервере.'],
   ['open', 'SELECT Work', '$ NO Mailbox does not exist', 'Почтовый сервер отклонил операцию.'],
   ['move', 'UID MOVE', '$ NO Permission denied', 'Письма не удалось переместить'],
-  ['move', 'UID MOVE', '$ NO [OVERQUOTA] Quota exceeded', 'Письма не удалось переместить'],
 ] as const)(
   '%s: "%s" answered with "%s" is reported and not retried',
   async (change, command, answer, text) => {
@@ -94,16 +93,17 @@ test.each([
 
 test.each([
   ['move', 'UID MOVE', '$ NO [SERVERBUG] Internal error occurred'],
+  ['move', 'UID MOVE', '$ NO [OVERQUOTA] Quota exceeded'],
   ['move', 'UID MOVE', '$ NO [INUSE] Mailbox is locked'],
   ['move', 'UID MOVE', 'drop'],
   ['move', 'UID FETCH 1 ', 'drop'],
   ['open', 'SELECT Work', '$ NO [UNAVAILABLE] Try later'],
   ['create', 'CREATE', '$ NO [LIMIT] Too many requests'],
 ] as const)(
-  '%s: "%s" always answered with "%s" is given up in the end, and later changes continue',
+  '%s: "%s" always answered with "%s" keeps waiting, and later changes continue',
   async (change, command, answer) => {
     const outcome = await changeOn(change, command, answer, Infinity);
-    expect(outcome).toMatchObject({ failed: 1, later: 1 });
+    expect(outcome).toMatchObject({ failed: 0, later: 1 });
   },
 );
 

@@ -1,15 +1,17 @@
 import { errorCode } from '../../shared/user-error.ts';
-import { refusalOf } from '../kit/mail-refusal.ts';
+import { isMailboxFull, refusalOf } from '../kit/mail-refusal.ts';
 import { isPauseOver } from '../kit/waiting/pause-over.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
 
 const FIRST_RETRY_DELAY = 2_000;
 const MAX_RETRY_DELAY = 900_000;
 /**
- * How long a change waits, in pauses, while its server answers everything else. The changes behind it wait too, but some
- * servers limit the number of changes for minutes.
+ * How long a change holds up the later ones, in pauses, while its server answers everything else. Some servers limit the
+ * number of changes for minutes.
  */
 const LONGEST_HOLD_UP = 900_000;
+/** A mailbox may be full, or a server read-only, for more than a day. Pauses during which the computer slept count once. */
+const LONGEST_TRIAL = 3 * 86_400_000;
 
 /** The server's answer is final: a retry would only delay the later changes. */
 const terminalErrors: ReadonlySet<string | undefined> = new Set([
@@ -34,6 +36,7 @@ const terminalErrors: ReadonlySet<string | undefined> = new Set([
 
 /** Returns true if the server would refuse the change again. Few servers give a code for that. */
 export function isFinal(error: unknown): boolean {
+  if (isMailboxFull(error)) return false;
   return terminalErrors.has(errorCode(error)) || refusalOf(error) === 'request';
 }
 
@@ -46,8 +49,7 @@ export type Verdict =
   | 'unreached';
 
 /**
- * Decides what follows from a failed attempt. No change blocks the later ones for ever, whatever its server answers.
- * `isServed` finds out whether the server answers another request.
+ * Decides what follows from a failed attempt. `isServed` finds out whether the server answers another request.
  */
 export async function judge(
   { heldUpFor = 0 }: MailMutationJob,
@@ -56,7 +58,12 @@ export async function judge(
 ): Promise<Verdict> {
   if (isFinal(error)) return 'refused';
   if (!(await isServed())) return 'unreached';
-  return heldUpFor < LONGEST_HOLD_UP ? 'held up' : 'refused';
+  return heldUpFor < LONGEST_TRIAL ? 'held up' : 'refused';
+}
+
+/** Returns true if the later changes no longer wait for this one. */
+export function isLeftBehind({ heldUpFor = 0 }: MailMutationJob): boolean {
+  return heldUpFor >= LONGEST_HOLD_UP;
 }
 
 /** Returns true if the sync service has accepted the change but not carried it out yet. */
@@ -66,7 +73,7 @@ function isAccepted(error: unknown): boolean {
 
 /** Sets the time of the next attempt. Waiting for an accepted change doesn't count as a failed attempt. */
 export function postpone(job: MailMutationJob, error: unknown, isHeldUp: boolean, now: number): void {
-  let pause = FIRST_RETRY_DELAY;
+  let pause = isLeftBehind(job) ? MAX_RETRY_DELAY : FIRST_RETRY_DELAY;
   if (!isAccepted(error)) {
     job.attempts = (job.attempts ?? 0) + 1;
     pause = Math.min(MAX_RETRY_DELAY, FIRST_RETRY_DELAY * 2 ** Math.min(15, job.attempts - 1));

@@ -198,7 +198,7 @@ test('the copy made through the Gmail API is deleted when the mailbox is read ov
   gmail.archive.removeAccount = removeAccount;
   sync.start();
   await expect.poll(() => gmail.archive.getFolders('a')).toBeNull();
-  expect(await gmail.messageFiles()).toEqual([]);
+  await expect.poll(() => gmail.messageFiles()).toEqual([]);
   await sync.stop();
 });
 

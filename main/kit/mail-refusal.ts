@@ -34,6 +34,12 @@ export function isFolderMissing(error: unknown): boolean {
   return mailboxMissing === true || ['NONEXISTENT', 'TRYCREATE'].includes(serverResponseCode);
 }
 
+/** Whether the server has refused because the mailbox is full. Its owner can make room. */
+export function isMailboxFull(error: unknown): boolean {
+  const { serverResponseCode, cause } = (error ?? {}) as ImapAnswer & { cause?: unknown };
+  return serverResponseCode === 'OVERQUOTA' || (cause !== undefined && isMailboxFull(cause));
+}
+
 /** The code of a failure that lasts for hours: the provider limits how much is read from this mailbox in a day. */
 export const SERVER_LIMIT = 'MAIL_SERVER_LIMIT';
 

@@ -76,7 +76,7 @@ export function createChangeSubmission(dependencies: Dependencies) {
     account: MailAccount,
     input: BatchInput,
     given: ReadonlyMap<number, MutationSummary> = new Map(),
-    options: Pick<MessageJobOptions, 'onEnd' | 'pause'> = {},
+    options: Pick<MessageJobOptions, 'onEnd'> = {},
   ): Promise<BatchResult> => {
     requireCurrentMethodRef(account, input);
     const { action, folder, uids } = input;

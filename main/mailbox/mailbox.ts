@@ -23,9 +23,6 @@ import type { MailboxRoutes } from './mailbox-route.ts';
 import { createMessageOperations } from './message-operations.ts';
 import { createRecentImages } from './recent-images.ts';
 
-/** The longest random delay of a rule's move: Dovecot may duplicate letters that two computers move at once. */
-const SPREAD_MS = 3_000;
-
 type Dependencies = MailboxRoutes & {
   store: QueuedProfileStore;
   /** Used instead of the servers if possible. */
@@ -121,13 +118,14 @@ export function createMailbox(dependencies: Dependencies) {
       const { destination } = batch;
       const profile = await load();
       const projected = destination && queue.projectedFolder(profile, account, destination);
-      // Another computer may have the same rules. The sync service carries out its changes one after the other.
+      // Another computer may have the same rules and move the letters at the same moment. The sync service carries out
+      // its changes one after the other.
       const othersDoIt = account.cloudConnection === undefined;
       const result = await changes.submitMessageBatch(
         account,
         { ...batch, ...(projected && { destination: projected }), ...(othersDoIt && { othersDoIt }) },
         summaries,
-        { onEnd, ...(othersDoIt && { pause: Math.random() * SPREAD_MS }) },
+        { onEnd },
       );
       accountsChanged(account.id);
       return result;
