@@ -36,8 +36,9 @@ const terminalErrors: ReadonlySet<string | undefined> = new Set([
 
 /** Returns true if the server would refuse the change again. Few servers give a code for that. */
 export function isFinal(error: unknown): boolean {
-  if (isMailboxFull(error)) return false;
-  return terminalErrors.has(errorCode(error)) || refusalOf(error) === 'request';
+  const code = errorCode(error);
+  if (code === 'MOVE_FAILED' && isMailboxFull(error)) return false;
+  return terminalErrors.has(code) || refusalOf(error) === 'request';
 }
 
 export type Verdict =
