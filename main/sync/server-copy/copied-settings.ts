@@ -3,7 +3,7 @@ import type { JsonRecord } from '../../../shared/records.ts';
 import { chosenLook, type MailboxLook } from '../../accounts/mail-account.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { type Agreement, hashOf, NOTHING, withSettled } from '../settings/agreement.ts';
+import { type Agreement, hashOf, NOTHING } from '../settings/agreement.ts';
 import type { Differences, Terms } from '../settings/compare.ts';
 import { type Both, meet } from '../settings/meeting.ts';
 import {
@@ -81,7 +81,7 @@ export function copiedSettings(
       return mailboxes[side.names.stored.get(refFor(account)) ?? ''] ?? chosenLook(account);
     },
     /** After the user has reviewed the differences, they count as settled. */
-    reviewed: (): Agreement => withSettled(known, own, theirs, compare({}).open),
+    reviewed: (): Agreement => meeting.agreed(known, { own: meeting.before, theirs }, compare({}).open),
     agreed: (): Agreement =>
       withOutdated(meeting.agreed(known, { own: meeting.before, theirs }), stored, isCopied),
   };
