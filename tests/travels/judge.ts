@@ -19,6 +19,8 @@ type Change = {
   isEarly: boolean;
   /** True if chance or an answer of the person decided which change wins. */
   isOpen: boolean;
+  /** True once its computer has synced. Until then others are asked about what it has replaced. */
+  isTold: boolean;
 };
 type Thing = {
   section: string;
@@ -28,7 +30,12 @@ type Thing = {
   /** The computer on which the person last answered a question about this setting. */
   answeredOn?: string | undefined;
 };
-type Screen = { mailboxes: readonly string[]; shown: readonly ShownSetting[]; orders: Orders };
+type Screen = {
+  isOnline: boolean;
+  mailboxes: readonly string[];
+  shown: readonly ShownSetting[];
+  orders: Orders;
+};
 
 /**
  * Records who has changed which setting and who knew of it. In the end, all computers must have the latest changes,
@@ -45,7 +52,11 @@ export function createJudge() {
 
   const isReplaced = ({ changes }: Thing, change: Change) => changes.some(({ over }) => over.has(change));
   const newest = (thing: Thing) => thing.changes.filter((change) => !isReplaced(thing, change));
-  const isDisputed = (thing: Thing) => new Set(newest(thing).map(({ value }) => value)).size > 1;
+  const isDisputed = ({ changes }: Thing) => {
+    const told = changes.filter(({ isTold }) => isTold);
+    const counting = changes.filter((change) => !told.some(({ over }) => over.has(change)));
+    return new Set(counting.map(({ value }) => value)).size > 1;
+  };
 
   /** Returns whether all computers together have more entries than the limit. */
   function isCrowded({ section, mailbox }: Thing): boolean {
@@ -84,7 +95,11 @@ export function createJudge() {
      * Compares the screen with the last one and returns the differences as text. They are the person's own changes if
      * `action` is set, and otherwise came from elsewhere.
      */
-    look(computer: string, { mailboxes, shown, orders }: Screen, action?: { isEarly: boolean }): string[] {
+    look(
+      computer: string,
+      { isOnline, mailboxes, shown, orders }: Screen,
+      action?: { isEarly: boolean },
+    ): string[] {
       orderJudge.look(computer, orders, action);
       const values = new Map(shown.map((setting) => [thingFor(setting), setting.value]));
       const before = known.get(computer) ?? new Map<string, Change>();
@@ -97,6 +112,7 @@ export function createJudge() {
       ];
       for (const thing of things.values()) {
         const { text, mailbox, changes } = thing;
+        if (isOnline && !action) for (const change of changes) change.isTold ||= change.by === computer;
         if (mailbox && !mailboxes.includes(mailbox)) {
           const last = before.get(text);
           before.delete(text);
@@ -115,7 +131,7 @@ export function createJudge() {
           // A value that was there before can return and go again without another computer noticing it.
           const isOpen = isHabitual(text) || alike.length > 0;
           if (change) change.isOpen = true;
-          change = { by: computer, value, over, isOpen, ...action };
+          change = { by: computer, value, over, isOpen, isTold: false, ...action };
           changes.push(change);
         }
         change ??= alike.at(-1);
@@ -124,11 +140,11 @@ export function createJudge() {
         }
         if (!change && value !== undefined) {
           // It has come with a mailbox that has another name now.
-          change = { by: computer, value, over: new Set(), isOpen: true, isEarly: false };
+          change = { by: computer, value, over: new Set(), isOpen: true, isTold: true, isEarly: false };
           changes.push(change);
         }
         // Another computer may have changed the chosen value, and only now tell it.
-        const isLater = last && change?.over.has(last);
+        const isLater = last !== undefined && alike.some(({ over }) => over.has(last));
         if (thing.answeredOn === computer && !action && !isLater && change?.isOpen !== false) {
           faults.push(
             `${text}: the answer on ${computer} was "${last?.value}", and it is ${value ?? 'nothing'}`,

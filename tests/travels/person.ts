@@ -48,6 +48,7 @@ export function createPerson(names: readonly string[]) {
     const { accounts } = await computer.store.load();
     const orders = Map.groupBy(computer.rules, ({ accountId }) => accountId);
     return {
+      isOnline: !computer.isOffline,
       mailboxes: accounts.map(nameOf),
       shown: await shownSettings(computer),
       orders: new Map(

@@ -95,6 +95,7 @@ async function meet(person: Person): Promise<void> {
   for (let round = 0; round < ROUNDS; round += 1) {
     for (const computer of person.computers) {
       await computer.finish();
+      computer.isOffline = false;
       await person.signIn(computer);
       await computer.program.sync();
       await computer.look();

@@ -102,6 +102,12 @@ const STORIES: Record<string, Step[]> = {
     ...on(0, ['a mailbox is disconnected for all devices', 1], 'syncs', ['makes a rule', 1], 'syncs'),
     ...on(0, ['a mailbox is connected for all devices', 1], 'syncs'),
   ],
+  'a mark that a computer has chosen in an answer is taken off by another one': [
+    ...on(0, 'adds a mailbox', 'signs in', 'marks a folder'),
+    ...on(1, 'signs in', 'syncs'),
+    ...on(0, 'goes offline', 'takes off all marks'),
+    ...on(1, 'marks a folder', 'goes offline', 'takes the mark off a folder'),
+  ],
   'the service is restored to a state before a computer joined, which loses nothing': [
     ...on(1, 'adds a mailbox', 'signs in', 'goes offline'),
     ...on(0, 'adds a mailbox', 'marks a folder', 'makes a letter template', 'makes a rule'),
