@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { SnapshotNews } from '../shared/bridge/desktop-bridge.ts';
 import type { Served } from '../shared/bridge/operation.ts';
 import type { OperationTable } from '../shared/bridge/operations.ts';
@@ -39,6 +38,7 @@ import { createGatewayMail } from './connected/gateway-mail.ts';
 import { createAddressBookSync } from './contacts/address-book-sync.ts';
 import { createDesktopContactProviderImport } from './contacts/contact-provider-import.ts';
 import { createGmailOnUse } from './gmail/gmail-on-use.ts';
+import { sameJson } from './kit/input/json-document.ts';
 import { joinTables } from './kit/join-tables.ts';
 import { createPeriodicLoop } from './kit/waiting/periodic-loop.ts';
 import { forgetConnections } from './mail/forget-connections.ts';
@@ -132,12 +132,11 @@ export function createController(options: ControllerOptions): Controller {
       forgetOtherMailboxes(offlineMail),
       removeUnusedAttachments(draftAttachments),
       (before, after) => {
-        if (!isDeepStrictEqual(before.accounts, after.accounts)) accountsChanged();
+        if (!sameJson(before.accounts, after.accounts)) accountsChanged();
       },
       (before, after) => {
         const status = mailbox.queue.status(after);
-        if (!isDeepStrictEqual(status, mailbox.queue.status(before)))
-          snapshotChanged({ mailMutations: status });
+        if (!sameJson(status, mailbox.queue.status(before))) snapshotChanged({ mailMutations: status });
       },
       (before, after) => sharedSettings.localChanged(before, after),
     ],

@@ -11,7 +11,7 @@ import { removeUnfinishedFiles } from './kit/files/replace-file.ts';
 import { mailError } from './kit/mail-error.ts';
 import { PROGRAM_ROOT, RESOURCES } from './kit/program-root.ts';
 import { INSTALLED_APP_ID } from './kit/system/app-id.ts';
-import { within } from './kit/waiting/within.ts';
+import { waitAtMost } from './kit/waiting/wait-at-most.ts';
 import { locateProfile, type ProfileLocation } from './profile/profile-directory.ts';
 import type { DesktopShell, DesktopWindow } from './shell/desktop-shell.ts';
 import { getPackagedStagingOrigin, STAGING_APP_ID, stagingProfile } from './sync/service/staging-origin.ts';
@@ -108,7 +108,7 @@ async function runWindow(program: Program): Promise<void> {
     changes.stop();
     await opening.then((window) => window.destroy()).catch(() => {});
     const stopping = controller?.stop().catch(() => {});
-    if (stopping) await within(STORE_PATIENCE, stopping);
+    if (stopping) await waitAtMost(STORE_PATIENCE, stopping);
   }
 }
 

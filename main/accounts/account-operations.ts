@@ -1,10 +1,10 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount, PasswordAccount } from '../../shared/accounts/account.ts';
 import type { UpdateAccountInput } from '../../shared/accounts/operations.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { JsonRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { inputText } from '../kit/input/input-text.ts';
+import { sameJson } from '../kit/input/json-document.ts';
 import { refusalOf } from '../kit/mail-refusal.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import { mailOAuthType, publicAccount, validateAccount, withoutAccountGrant } from './mail-account.ts';
@@ -111,7 +111,7 @@ export function createAccountOperations(dependencies: Dependencies) {
       smtp: input.smtp ?? stored.smtp,
     });
     const account = input.password ? withTypedPassword(edited) : edited;
-    const connectionChanged = !isDeepStrictEqual(loginOf(account), loginOf(stored));
+    const connectionChanged = !sameJson(loginOf(account), loginOf(stored));
     const passwordChanged = account.password !== stored.password;
     // The stored password is never sent to a newly entered server.
     if (connectionChanged && !input.password) {

@@ -1,6 +1,6 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { UserError } from '../../shared/user-error.ts';
+import { sameJson } from '../kit/input/json-document.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 
 export function findAccount(
@@ -40,7 +40,7 @@ export function requireUnchanged(
   comparable: (account: MailAccount) => MailAccount = (account) => account,
 ): MailAccount {
   const current = accounts.find(({ id }) => id === shown.id);
-  if (!current || !isDeepStrictEqual(comparable(current), comparable(shown))) {
+  if (!current || !sameJson(comparable(current), comparable(shown))) {
     throw new UserError('Настройки аккаунта изменились. Откройте их заново.');
   }
   return current;

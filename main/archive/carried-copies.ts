@@ -1,6 +1,6 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { mailboxNames, matchesMailboxIdentity } from '../accounts/mailbox-identity.ts';
+import { sameJson } from '../kit/input/json-document.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { type CopyMark, copyMark } from './store/copy-mark.ts';
 import type { MailArchive } from './store/mail-archive.ts';
@@ -22,7 +22,7 @@ type CarriedCopy = {
 /** Records that the account `after`, which replaces `before`, keeps its copy. */
 export function carryCopy(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
   const mark = copyMark(after);
-  if (isDeepStrictEqual(copyMark(before), mark)) return;
+  if (sameJson(copyMark(before), mark)) return;
   const carried = profile.carriedCopies?.[before.id];
   // A different sign-in to the same mailbox doesn't change the mailbox.
   const earlier = carried && matchesMailboxIdentity(before, carried.mark.mailboxId) ? carried : undefined;

@@ -1,6 +1,6 @@
-import { isDeepStrictEqual } from 'node:util';
 import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import { withoutAccountGrant } from '../accounts/mail-account.ts';
+import { sameJson } from '../kit/input/json-document.ts';
 import { runEach } from '../kit/waiting/run-each.ts';
 import type { ProfileFollower } from '../profile/profile-store.ts';
 import type { LocalArchive } from './local-archive.ts';
@@ -12,7 +12,7 @@ export function followAccounts(archiveSync: ArchiveSync): ProfileFollower {
   return (before, after) => {
     const sessionDiffers =
       before.sync?.token !== after.sync?.token || before.sync?.userId !== after.sync?.userId;
-    const accountsDiffer = sessionDiffers || !isDeepStrictEqual(before.accounts, after.accounts);
+    const accountsDiffer = sessionDiffers || !sameJson(before.accounts, after.accounts);
     const isPaused = after.mailArchivePaused === true;
     return runEach([
       ...(isPaused === (before.mailArchivePaused === true) ? [] : [() => archiveSync.pauseChanged(isPaused)]),
@@ -32,13 +32,13 @@ function archiveNotices(
   const notices = after.map((account) => () => {
     const old = previous.get(account.id);
     const connection = account.cloudConnection;
-    const reconnected = !isDeepStrictEqual(old?.cloudConnection, connection);
+    const reconnected = !sameJson(old?.cloudConnection, connection);
     if (reconnected || (sessionDiffers && connection)) {
       archiveSync.connectionChanged(
         account.id,
         [account, old].some((known) => known && isManagedGmail(known)),
       );
-    } else if (!old || !isDeepStrictEqual(withoutAccountGrant(old), withoutAccountGrant(account))) {
+    } else if (!old || !sameJson(withoutAccountGrant(old), withoutAccountGrant(account))) {
       // A refreshed token alone doesn't restart a download.
       archiveSync.wake(account.id);
     }

@@ -2,7 +2,7 @@ import { hash, randomUUID } from 'node:crypto';
 import { MAX_EVENT_COUNT } from './calendar-events.ts';
 import { fieldsOf, isHeldBy, updated } from './event-parts.ts';
 import { isLater, isNewerVersion } from './event-versions.ts';
-import type { EventSource, ImportedEvent, ParsedCalendar, Told } from './ics/parse-calendar.ts';
+import type { CoveredTime, EventSource, ImportedEvent, ParsedCalendar } from './ics/parse-calendar.ts';
 import { isReadableEvent, type StoredEvent } from './stored-event.ts';
 
 type Target = {
@@ -78,13 +78,13 @@ export function addImported({ events, maxBytes, beside = [] }: Target, parsed: P
 }
 
 /** Returns the series of which the file has the latest version, and the dates that they no longer have. */
-function compareSeries({ events, told }: ParsedCalendar, here: readonly StoredEvent[]) {
+function compareSeries({ events, covered }: ParsedCalendar, here: readonly StoredEvent[]) {
   const keys = new Set<unknown>(events.map(({ sourceKey }) => sourceKey));
   const byUid = Map.groupBy(here, ({ source }) => source?.uid || undefined);
-  const datesHere = ({ uid, from, to }: Told) =>
+  const datesHere = ({ uid, from, to }: CoveredTime) =>
     (byUid.get(uid) ?? []).filter(({ start }) => from <= start && start <= to);
   // A single changed date may be newer than its series.
-  const latest = told.filter((series) => {
+  const latest = covered.filter((series) => {
     const dates = datesHere(series);
     return dates.length === 0 || dates.some(({ source }) => source && !isLater(source, series));
   });
@@ -98,10 +98,10 @@ function compareSeries({ events, told }: ParsedCalendar, here: readonly StoredEv
  * Some senders use one UID for several events, such as both flights of a booking. Those are known by their title, too. They
  * are in one file, or on another day with another title and not numbered as a change.
  */
-function nameByTitle({ told }: ParsedCalendar, here: readonly StoredEvent[]): void {
+function nameByTitle({ covered }: ParsedCalendar, here: readonly StoredEvent[]): void {
   const titleIn = (fields = '') => fields.split(' ')[0];
   const numberOf = ({ version }: EventSource) => version.split(' ')[1] ?? '';
-  const singles = told.flatMap((entry) => (entry.uid && entry.single ? { ...entry, entry } : []));
+  const singles = covered.flatMap((entry) => (entry.uid && entry.single ? { ...entry, entry } : []));
   const inFile = Map.groupBy(singles, ({ uid }) => uid);
   const known = Map.groupBy(here, ({ source }) => source?.uid);
   for (const { uid, single, entry } of singles) {

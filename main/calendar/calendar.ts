@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { isDeepStrictEqual } from 'node:util';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { CalendarEvent, CalendarImportResult } from '../../shared/calendar/calendar-event.ts';
 import { withoutAbsent } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { Vault } from '../accounts/vault.ts';
 import { MAX_VAULT_BYTES } from '../accounts/vault-data.ts';
+import { sameJson } from '../kit/input/json-document.ts';
 import { createSerialQueue } from '../kit/waiting/serial-queue.ts';
 import type { FileDialogs } from '../shell/desktop-shell.ts';
 import { addImported, jsonBytes } from './add-imported.ts';
@@ -69,7 +69,7 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
 
   /** Saving the same event again after a failure reuses its id, because only the answer may have been lost. */
   async function add(event: CalendarEvent): Promise<StoredEvent> {
-    const repeated = unconfirmed && isDeepStrictEqual(normalizeEvent(unconfirmed), event) && unconfirmed;
+    const repeated = unconfirmed && sameJson(normalizeEvent(unconfirmed), event) && unconfirmed;
     const added = repeated || { ...event, id: randomUUID() };
     unconfirmed = added;
     await change((events) => {
@@ -138,7 +138,7 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
         const { sourceKey, source, sharedCalendarOwner } = old;
         // After an edit while signed out, the event no longer counts as copied. Otherwise the shared version would
         // hide the edit.
-        const isStillCopied = !isLocal || isDeepStrictEqual(normalizeEvent(old), event);
+        const isStillCopied = !isLocal || sameJson(normalizeEvent(old), event);
         events[index] = {
           ...event,
           id,

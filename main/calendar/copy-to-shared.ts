@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto';
-import { isDeepStrictEqual } from 'node:util';
+import { sameJson } from '../kit/input/json-document.ts';
 import { normalizeEvent } from './calendar-events.ts';
 import { withoutOutdated } from './event-versions.ts';
 import { readable } from './readable.ts';
@@ -38,7 +38,7 @@ function differentCopy(event: StoredEvent, known: StoredEvent, userId: string): 
   const fields = normalizeEvent(event);
   // Another program may have stored an invalid event.
   const other = readable(() => normalizeEvent(known));
-  if (isDeepStrictEqual(fields, other)) return undefined;
+  if (sameJson(fields, other)) return undefined;
   // The id depends only on the content, so repeating the copy finds the same event.
   const { title, start, end, allDay, location, description } = fields;
   const identity = JSON.stringify([userId, event.id, { title, start, end, allDay, location, description }]);

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { DeliveryResult } from '../../shared/compose/draft.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { within } from '../kit/waiting/within.ts';
+import { waitAtMost } from '../kit/waiting/wait-at-most.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { noteRecipients } from './drafts/compose-preferences.ts';
 import type { LocalDrafts } from './drafts/local-drafts.ts';
@@ -55,7 +55,7 @@ export function createLetterOperations(dependencies: Dependencies) {
     const listing = sessions.refresh(session);
     if (!listing) return;
     const isListed = listing.then(() => true);
-    if ((await within(SNAPSHOT_WAIT_MS, isListed)) || announced === listing) return;
+    if ((await waitAtMost(SNAPSHOT_WAIT_MS, isListed)) || announced === listing) return;
     announced = listing;
     void listing.then(() => {
       if (sessions.isCurrent(session)) accountsChanged();

@@ -1,9 +1,9 @@
 import { hash } from 'node:crypto';
-import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount, PersonalImapServers } from '../../shared/accounts/account.ts';
 import { isRecord } from '../../shared/records.ts';
 import { mailServerHostname } from '../accounts/mail-servers.ts';
 import { typedPassword } from '../accounts/typed-password.ts';
+import { sameJson } from '../kit/input/json-document.ts';
 import { cloudError } from './cloud-mail-errors.ts';
 import type { Discovery } from './discovery.ts';
 import { savedPersonalServers } from './sign-in-family.ts';
@@ -66,7 +66,7 @@ type LoginChoice = {
 /** Decides which user names are sent to the service, and whether the saved password may be used with them. */
 export function chooseLogins({ typed, email, settings, matched, isBatch }: LoginChoice) {
   const address = email.toLowerCase();
-  const isSameServer = matched && settings && isDeepStrictEqual(savedPersonalServers(matched), settings);
+  const isSameServer = matched && settings && sameJson(savedPersonalServers(matched), settings);
   const saved = isSameServer ? matched.username : undefined;
   const isDefault = isBatch ? saved === address : saved?.toLowerCase() === address;
   const toSend: Logins = {

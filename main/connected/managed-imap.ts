@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from 'node:util';
 import type {
   CloudConnection,
   MailAccount,
@@ -11,6 +10,7 @@ import { isIdentifier } from '../../shared/text.ts';
 import { publicAccount } from '../accounts/mail-account.ts';
 import { personalImapServers } from '../accounts/mail-servers.ts';
 import { mailboxIdentity } from '../accounts/mailbox-identity.ts';
+import { sameJson } from '../kit/input/json-document.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import type { SyncSession } from '../sync/session/sync-session.ts';
 import type { CloudMailClient } from './cloud-mail-client.ts';
@@ -165,7 +165,7 @@ function personalSettings(
   const saved = previous ?? accounts.find((account) => sameAddress(account.email, email));
   const settings = personalImapServers(own ?? (saved && savedPersonalServers(saved)));
   const mustStay = previous !== undefined && isPresetAppPassword(previous);
-  if (mustStay && !isDeepStrictEqual(savedPersonalServers(previous), settings)) {
+  if (mustStay && !sameJson(savedPersonalServers(previous), settings)) {
     throw cloudError('Для переноса используйте сохранённые серверы IMAP и SMTP.', 'MAIL_CLOUD_CREDENTIALS');
   }
   return settings;
@@ -193,7 +193,7 @@ function expectedConnection(reply: unknown, expected: Expected): MailConnection 
       (connection.imapServers === undefined &&
         matched !== undefined &&
         connection.archiveMailboxId === mailboxIdentity(matched))) &&
-    (!settings || isDeepStrictEqual(connection.imapServers, settings));
+    (!settings || sameJson(connection.imapServers, settings));
   if (!connection || !isExpected) throw invalidResponse();
   return connection;
 }

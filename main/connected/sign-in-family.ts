@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from 'node:util';
 import type {
   BrowserSignInProvider,
   MailAccount,
@@ -8,6 +7,7 @@ import type {
 import { PRESETS } from '../../shared/accounts/presets.ts';
 import { personalImapServers } from '../accounts/mail-servers.ts';
 import { YANDEX_IMAP_HOSTS } from '../accounts/yandex-login.ts';
+import { sameJson } from '../kit/input/json-document.ts';
 
 const YANDEX_SMTP_HOSTS = ['smtp.yandex.ru', 'smtp.yandex.com'];
 
@@ -63,5 +63,5 @@ export function matchesPersonalImap(
   account: MailAccount | undefined,
   servers: PersonalImapServers | undefined,
 ): boolean {
-  return Boolean(account && servers && isDeepStrictEqual(savedPersonalServers(account), servers));
+  return Boolean(account && servers && sameJson(savedPersonalServers(account), servers));
 }

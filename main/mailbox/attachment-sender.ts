@@ -1,9 +1,9 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
 import { isRecord } from '../../shared/records.ts';
 import { mailboxBinding } from '../accounts/mailbox-identity.ts';
 import { findAccount } from '../accounts/stored-account.ts';
+import { sameJson } from '../kit/input/json-document.ts';
 import { requireCurrentMethodRef, staleMethodRef } from '../mail/method-reference.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 
@@ -25,7 +25,7 @@ export async function attachmentSender(
     async assertCurrent() {
       const now = await load();
       const account = now.accounts.find(({ id }) => id === accountId);
-      if (!account || !isDeepStrictEqual(accessTo(now, account), access)) throw staleMethodRef();
+      if (!account || !sameJson(accessTo(now, account), access)) throw staleMethodRef();
     },
   };
 }

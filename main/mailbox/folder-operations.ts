@@ -8,7 +8,7 @@ import type { MailArchiveView } from '../archive/view/mail-archive-view.ts';
 import { folderDeltas } from '../changes/folder-deltas.ts';
 import type { FolderChangePlan, FolderInputs, FolderOperation } from '../changes/mail-mutation.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation-queue.ts';
-import { within } from '../kit/waiting/within.ts';
+import { waitAtMost } from '../kit/waiting/wait-at-most.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { isHandedOver } from '../settings/handed-over-rules.ts';
 
@@ -110,7 +110,7 @@ export function createFolderOperations(dependencies: Dependencies) {
 
   /** Offline, this check is skipped. The sync service later refuses to delete a folder that its rules need. */
   const knownDestinations = (accountId: string): Promise<string[]> =>
-    within(
+    waitAtMost(
       RULES_PATIENCE_MS,
       sharedRuleDestinations(accountId).catch(() => []),
       [],

@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { CloudConnection } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import {
@@ -10,6 +9,7 @@ import type { ExternalImageInput } from '../../shared/mail/operations.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { findAccount, findChangedAccount } from '../accounts/stored-account.ts';
 import { inputText } from '../kit/input/input-text.ts';
+import { sameJson } from '../kit/input/json-document.ts';
 import { type ExternalImageLoader, safeExternalImageUrl } from '../mail/letter/external-images.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { accountImagePolicy, writeExternalImagePreferences } from '../settings/image-policies.ts';
@@ -56,7 +56,7 @@ export function createImageOperations(dependencies: Dependencies) {
       const base = input.base === undefined ? undefined : normalizeExternalImagePreferences(input.base, true);
       await mutate((profile) => {
         const account = findChangedAccount(profile, accountId);
-        if (base && !isDeepStrictEqual(storedPolicy(profile, accountId), base)) {
+        if (base && !sameJson(storedPolicy(profile, accountId), base)) {
           throw new UserError(IMAGE_POLICY_CHANGED);
         }
         writeExternalImagePreferences(profile, account, policy);

@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import {
@@ -7,6 +6,7 @@ import {
 } from '../../shared/notices/notification-preferences.ts';
 import { type MailRule, type MailRuleOutcome, mailRules } from '../../shared/rules/mail-rule.ts';
 import { mailboxKey } from '../accounts/mailbox-identity.ts';
+import { sameJson } from '../kit/input/json-document.ts';
 import { mailError } from '../kit/mail-error.ts';
 import { refusalOf } from '../kit/mail-refusal.ts';
 import { isPauseOver } from '../kit/waiting/pause-over.ts';
@@ -118,7 +118,7 @@ export function createNotificationPoll(dependencies: Dependencies) {
       : undefined;
     if (!isCurrent()) return false;
     const { afterNotifications, afterRules } = checkpoints(watched, before, page);
-    const isBehind = hasMore(page) && !isDeepStrictEqual(page.position, before?.position);
+    const isBehind = hasMore(page) && !sameJson(page.position, before?.position);
     const overtaken = before?.unannounced ?? [];
     const returned = before?.returned ?? createReturnedMail();
     const state: MailboxPollState = {

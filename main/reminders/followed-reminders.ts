@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { messagePlace } from '../../shared/mail/message.ts';
 import type { MailReminder, MailReminderLocator } from '../../shared/reminders/mail-reminder.ts';
@@ -7,6 +6,7 @@ import { createPlaceFinder } from '../changes/message-places.ts';
 import { isProvisional } from '../changes/numbering.ts';
 import { jobsOf } from '../changes/queued-jobs.ts';
 import type { StoredReminder } from '../changes/reminder-places.ts';
+import { sameJson } from '../kit/input/json-document.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 
 declare module '../profile/profile-document.ts' {
@@ -49,12 +49,12 @@ export function followReminders(
     const noted = known[id];
     const { kind } = told;
     const { folder, uid, uidValidity } =
-      noted && isDeepStrictEqual(noted.told, told) ? noted.locator : presentPlace(profile, account, told);
+      noted && sameJson(noted.told, told) ? noted.locator : presentPlace(profile, account, told);
     // A mailbox that was removed and connected again has another account id.
     followed.set(id, { told, locator: { kind, connectionId: account.id, folder, uid, uidValidity } });
   }
   const next = Object.fromEntries(followed);
-  if (isDeepStrictEqual(known, next)) return false;
+  if (sameJson(known, next)) return false;
   profile.followedReminders = next;
   return true;
 }
@@ -73,10 +73,10 @@ export function findMovedTo(
   told: MailReminderLocator,
 ): ImapLocator | undefined {
   const known = followedReminders[id];
-  if (!known || !isDeepStrictEqual(known.told, told)) return undefined;
+  if (!known || !sameJson(known.told, told)) return undefined;
   const { folder, uid, uidValidity } = known.locator;
   const present = { ...known.told, folder, uid, uidValidity };
-  return isDeepStrictEqual(present, told) ? undefined : present;
+  return sameJson(present, told) ? undefined : present;
 }
 
 /** Whether the service doesn't know yet where a letter was moved. */

@@ -1,5 +1,4 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { MessagePlace } from '../../shared/mail/message.ts';
@@ -15,6 +14,7 @@ import { reminderMailbox } from '../accounts/mailbox-identity.ts';
 import { isPresentNumber } from '../changes/numbering.ts';
 import { isMoving, remindersOf, type StoredReminder } from '../changes/reminder-places.ts';
 import { isFinal } from '../changes/retry.ts';
+import { sameJson } from '../kit/input/json-document.ts';
 import { isFolderMissing } from '../kit/mail-refusal.ts';
 import { isPauseOver } from '../kit/waiting/pause-over.ts';
 import type { MailReminderNotice } from '../notices/desktop-notices.ts';
@@ -314,7 +314,7 @@ function mayStillMove(profile: ProfileDocument, id: string, place: ReminderPlace
   const entry = remindersOf(profile).find((known) => known.id === id);
   const account = entry && findValidAccount(profile, entry);
   if (!entry || !account) return false;
-  return !isDeepStrictEqual(placeOf(profile, entry), place) || isMoving(profile, account);
+  return !sameJson(placeOf(profile, entry), place) || isMoving(profile, account);
 }
 
 const isMissing = (error: unknown) => MISSING.includes(errorCode(error)) || isFolderMissing(error);

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { isDeepStrictEqual } from 'node:util';
 import type { MailReminder } from '../../shared/reminders/mail-reminder.ts';
 import { errorCode } from '../../shared/user-error.ts';
+import { sameJson } from '../kit/input/json-document.ts';
 import { isPauseOver } from '../kit/waiting/pause-over.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { SyncSession } from '../sync/session/sync-session.ts';
@@ -34,7 +34,7 @@ export function createReminderRenewal({ load, mutate, ask }: Dependencies) {
     if (!locator || !isPauseOver(pauses.get(`${id}:${revision}`) ?? 0, PAUSE_MS)) return false;
     // If the answer to an earlier attempt was lost, the new reminder may exist already. Then the old one is deleted
     // even if both are due by now.
-    const made = known.find((other) => other.dueAt === dueAt && isDeepStrictEqual(other.locator, locator));
+    const made = known.find((other) => other.dueAt === dueAt && sameJson(other.locator, locator));
     if (!made && status !== 'pending') return false;
     const newId = made?.id ?? randomUUID();
     // Stored before the request, because its answer may be lost or the letter moved again meanwhile.

@@ -1,5 +1,5 @@
 import { UserError } from '../../shared/user-error.ts';
-import { within } from '../kit/waiting/within.ts';
+import { waitAtMost } from '../kit/waiting/wait-at-most.ts';
 
 const LOAD_TIMEOUT = 30_000;
 /** The event of a closed window may arrive after the errors that it causes. */
@@ -13,11 +13,11 @@ export const pageNotLoaded = (reason: string) =>
 /** Resolves when the page is loaded, or when its window has closed, which makes all pending steps fail. */
 export async function pageLoaded(loading: Promise<unknown>, closed: Promise<unknown>): Promise<void> {
   try {
-    if ((await within(LOAD_TIMEOUT, Promise.race([loading, closed]), 'late')) === 'late') {
+    if ((await waitAtMost(LOAD_TIMEOUT, Promise.race([loading, closed]), 'late')) === 'late') {
       throw new UserError('Страница программы не загрузилась вовремя.');
     }
   } catch (error) {
-    if ((await within(CLOSE_NOTICE_TIME, closed, 'late')) === 'late') throw error;
+    if ((await waitAtMost(CLOSE_NOTICE_TIME, closed, 'late')) === 'late') throw error;
   }
 }
 
@@ -28,7 +28,7 @@ export async function windowClosed(window: {
   destroy: () => Promise<unknown>;
 }): Promise<boolean> {
   const refusal = window.refused.then(() => 'refused' as const);
-  const answer = await within(CLOSE_TIMEOUT, Promise.race([window.closed, refusal]), 'late');
+  const answer = await waitAtMost(CLOSE_TIMEOUT, Promise.race([window.closed, refusal]), 'late');
   if (answer === 'late') await window.destroy();
   return answer !== 'refused';
 }

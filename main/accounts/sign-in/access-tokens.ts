@@ -1,5 +1,5 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount, MailOAuth, OAuthAccount } from '../../../shared/accounts/account.ts';
+import { sameJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { type OAuthGrant, RefusedGrant } from './token-endpoint.ts';
 
@@ -135,7 +135,5 @@ function isOAuth(account: MailAccount): account is OAuthAccount {
 }
 
 function hasSameGrant(one: MailAccount, other: MailAccount): boolean {
-  return (
-    one.provider === other.provider && one.email === other.email && isDeepStrictEqual(one.oauth, other.oauth)
-  );
+  return one.provider === other.provider && one.email === other.email && sameJson(one.oauth, other.oauth);
 }

@@ -1,6 +1,6 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount, MicrosoftConfiguration } from '../../../shared/accounts/account.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { sameJson } from '../../kit/input/json-document.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
 import { microsoftConfiguration } from '../sign-in-servers.ts';
@@ -71,7 +71,7 @@ export function createMicrosoftOAuth(dependencies: Dependencies) {
     const stored = storedOAuthAccount(await load(), account.id);
     if (!stored || stored.email !== account.email || !account.oauth) throw signInRequired();
     const configuration = microsoftConfiguration(stored.oauth);
-    const current = isDeepStrictEqual(configuration, microsoftConfiguration(account.oauth));
+    const current = sameJson(configuration, microsoftConfiguration(account.oauth));
     if (!current) throw signInRequired();
     return tokens.accessToken(stored, (refreshToken) =>
       requestGrant(configuration, { grant_type: 'refresh_token', refresh_token: refreshToken }),

@@ -1,5 +1,5 @@
-import { isDeepStrictEqual } from 'node:util';
 import { isInbox } from '../../../shared/mail/folder.ts';
+import { sameJson } from '../../kit/input/json-document.ts';
 import type { ListedFolder, ListedVersion } from '../../mail/mail-provider.ts';
 import { type DownloadJob, newDownloadJob } from './download-scheduler.ts';
 
@@ -51,7 +51,7 @@ export class ArchiveJobs {
     for (const { path, version } of folders) {
       const job = this.#folders.get(accountId)?.get(path);
       if (!job) continue;
-      if (version && !isDeepStrictEqual(version, job.listed)) job.dueAt = 0;
+      if (version && !sameJson(version, job.listed)) job.dueAt = 0;
       job.listed = version;
     }
   }

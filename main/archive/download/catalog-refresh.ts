@@ -1,7 +1,7 @@
-import { isDeepStrictEqual } from 'node:util';
 import { isManagedImap, type MailAccount } from '../../../shared/accounts/account.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { matchesMailboxIdentity } from '../../accounts/mailbox-identity.ts';
+import { sameJson } from '../../kit/input/json-document.ts';
 import type { MailProvider } from '../../mail/mail-provider.ts';
 import { archiveMethodChanged, copyMark } from '../store/copy-mark.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
@@ -54,5 +54,5 @@ export async function refreshCatalog(
   await current(archive.replaceFolders(id, live));
   jobs.addFolders(id, [...paths]);
   jobs.noteListed(id, listed, listedAt);
-  if (!isDeepStrictEqual(stored, live)) onChange();
+  if (!sameJson(stored, live)) onChange();
 }

@@ -1,7 +1,7 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { matchesMailboxIdentity } from '../../accounts/mailbox-identity.ts';
+import { sameJson } from '../../kit/input/json-document.ts';
 import { isPauseOver } from '../../kit/waiting/pause-over.ts';
 import type { ArchiveMailboxWindow, ListedVersion, MailProvider } from '../../mail/mail-provider.ts';
 import type { ImapFolderState } from '../store/archive-folder-state.ts';
@@ -111,7 +111,7 @@ function isAsListed(
   const isWanted = retriesFailures || wanted.length > 0 || new FailedMessages(failed).due().length > 0;
   if (!listed || !followed || !isWhole || isWanted || wasTouched) return false;
   const { modseq, exists } = followed;
-  return isDeepStrictEqual(listed, { uidValidity, headUid, modseq, exists });
+  return sameJson(listed, { uidValidity, headUid, modseq, exists });
 }
 
 async function newFolderState(account: MailAccount, window: ArchiveMailboxWindow): Promise<ImapFolderState> {

@@ -1,7 +1,7 @@
-import { isDeepStrictEqual } from 'node:util';
 import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { mailboxIdentity } from '../../accounts/mailbox-identity.ts';
+import { sameJson } from '../../kit/input/json-document.ts';
 import {
   CONTINUE_MS,
   createDownloadScheduler,
@@ -99,7 +99,7 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
       const isSame =
         current !== undefined &&
         isConnected(current) &&
-        isDeepStrictEqual(current.cloudConnection, account.cloudConnection) &&
+        sameJson(current.cloudConnection, account.cloudConnection) &&
         mailboxIdentity(current) === mailboxIdentity(account);
       if (!isSame) throw new UserError('Подключение Gmail изменилось.', { code: 'GMAIL_ARCHIVE_CHANGED' });
     }

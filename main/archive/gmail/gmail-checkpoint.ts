@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { mailboxIdentity } from '../../accounts/mailbox-identity.ts';
+import { sameJson } from '../../kit/input/json-document.ts';
 import { archiveMethodChanged, copyMark } from '../store/copy-mark.ts';
 import type { GmailArchiveCatalog, GmailArchivePage, GmailChangesPage } from './archive-source.ts';
 
@@ -82,6 +82,6 @@ export function catalogChanged(checkpoint: GmailArchiveCheckpoint, catalog: Gmai
   return (
     checkpoint.epoch !== catalog.epoch ||
     checkpoint.labels.length !== catalog.labels.length ||
-    checkpoint.labels.some((folder) => !isDeepStrictEqual(folder, byPath.get(folder.path)))
+    checkpoint.labels.some((folder) => !sameJson(folder, byPath.get(folder.path)))
   );
 }

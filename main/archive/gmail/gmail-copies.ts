@@ -1,6 +1,6 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { MessageSummary } from '../../../shared/mail/message.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
+import { sameJson } from '../../kit/input/json-document.ts';
 import { intactRecord } from '../download/intact-record.ts';
 import { withKnownPreview } from '../download/known-preview.ts';
 import type { FailedMessage } from '../store/archive-folder-state.ts';
@@ -35,7 +35,7 @@ export function createGmailCopies(step: GmailStep, checkpoint: GmailArchiveCheck
     const others = state.failed.filter((message) => message.uid !== uid);
     const failed = failure ? [...others, failure] : others;
     const ready = state.ready || isReady === true;
-    if (ready === state.ready && isDeepStrictEqual(failed, state.failed)) return false;
+    if (ready === state.ready && sameJson(failed, state.failed)) return false;
     await archive.setFolder(account.id, path, { ...state, ready, failed });
     return true;
   }

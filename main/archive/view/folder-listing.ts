@@ -1,6 +1,6 @@
 import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
 import type { MailFolder } from '../../../shared/mail/folder.ts';
-import { within } from '../../kit/waiting/within.ts';
+import { waitAtMost } from '../../kit/waiting/wait-at-most.ts';
 import type { MailProvider } from '../../mail/mail-provider.ts';
 import { type LocalMail, localCatalog } from './archive-trust.ts';
 import { archivedFolder } from './archived-folders.ts';
@@ -41,7 +41,7 @@ export function createFolderListing({ archive, sync, remoteMail, loadPaused }: D
       const known = isGmail || isPaused ? undefined : await storedFolders(account);
       if (known) return known;
       const live = liveFolders(account, signal);
-      const inTime = isPaused ? within(PATIENCE_MS, live) : live;
+      const inTime = isPaused ? waitAtMost(PATIENCE_MS, live) : live;
       const listed = await inTime.catch(() => undefined);
       return listed ?? (await storedFolders(account, true)) ?? live;
     },

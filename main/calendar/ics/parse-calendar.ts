@@ -29,10 +29,10 @@ export type ParsedCalendar = {
   limited: boolean;
   /** Changed dates whose series is not in the file. They also count as skipped. */
   changes: ImportedEvent[];
-  told: Told[];
+  covered: CoveredTime[];
 };
 /** Between `from` and `to`, the event or series has no dates except those in the file. */
-export type Told = EventSource & {
+export type CoveredTime = EventSource & {
   from: string;
   to: string;
   /** The event, if it isn't a series. */
@@ -58,7 +58,7 @@ export async function parseCalendar(content: unknown, now = new Date()): Promise
     series: 0,
     limited: false,
     changes: [],
-    told: [],
+    covered: [],
   };
   for (const series of file.events) {
     if (parsed.events.length === MAX_EVENT_COUNT) {
@@ -97,7 +97,7 @@ function addDates(parsed: ParsedCalendar, series: CalendarSeries, window: Window
   const from = new Date(window.from).toISOString();
   const to = new Date(window.to).toISOString();
   const single = main.has('rrule') ? undefined : parsed.events[before];
-  parsed.told.push({
+  parsed.covered.push({
     ...sourceOf(main, main),
     from,
     to: (isCut && parsed.events.at(-1)?.start) || to,

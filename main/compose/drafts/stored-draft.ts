@@ -25,7 +25,7 @@ export type StoredDraft = Omit<DraftContent, 'mailSignature'> & {
   /** Set on a restored recovery copy, which never moves to the sync service. */
   keepLocal?: true;
   /** Where the sync service has the letter or will have it. Undefined for a letter of this computer alone. */
-  there?: Place;
+  there?: ServicePlace;
   /** Set if the letter may have been sent. The user is asked before it is sent again. */
   sending?: Sending;
 };
@@ -57,7 +57,7 @@ export type KnownPlace = Spot & {
   unchangedSince?: string;
 };
 /** 'planned': the letter will move there, and nothing of it has been there yet. */
-export type Place = KnownPlace | (Spot & { is: 'planned' });
+export type ServicePlace = KnownPlace | (Spot & { is: 'planned' });
 
 /** Returns the place of a record that this computer has seen. */
 export function placeOf(record: Spot & { revision: number; writing?: string | undefined }): KnownPlace {
@@ -65,7 +65,7 @@ export function placeOf(record: Spot & { revision: number; writing?: string | un
   return { is: 'known', id, connectionId, revision, ...(writing && { seen: writing }), writings: [] };
 }
 
-export const knownPlace = (there: Place | undefined): KnownPlace | undefined =>
+export const knownPlace = (there: ServicePlace | undefined): KnownPlace | undefined =>
   there?.is === 'known' ? there : undefined;
 
 /** Returns whether the text has not changed since it came from the service. */

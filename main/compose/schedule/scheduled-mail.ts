@@ -9,7 +9,7 @@ import { mailError } from '../../kit/mail-error.ts';
 import { refusalOf } from '../../kit/mail-refusal.ts';
 import { isUnreached, UnreachedServer } from '../../kit/unreached-server.ts';
 import { isPauseOver } from '../../kit/waiting/pause-over.ts';
-import { within } from '../../kit/waiting/within.ts';
+import { waitAtMost } from '../../kit/waiting/wait-at-most.ts';
 import { recipients } from '../../mail/smtp/recipients.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
@@ -127,7 +127,7 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
   async function sendNext(): Promise<void> {
     if (!nextOf(await load())) return;
     // A profile from a backup may not know yet that the service has taken over the mailbox, and has sent the letter.
-    answer ??= within(FIRST_ANSWER_MS, firstAnswer());
+    answer ??= waitAtMost(FIRST_ANSWER_MS, firstAnswer());
     await answer;
     const next = nextOf(await load());
     if (next) await turns.take(next.draftId, lookAfter);

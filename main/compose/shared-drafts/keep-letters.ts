@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
-import { within } from '../../kit/waiting/within.ts';
+import { waitAtMost } from '../../kit/waiting/wait-at-most.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { scheduleOf } from '../drafts/profile-drafts.ts';
 import { placeOf, type StoredDraft } from '../drafts/stored-draft.ts';
@@ -59,8 +59,8 @@ export function createKeepLetters({ load, mutate, sessions, attachments, turns }
 
   async function bringHome(session: DraftSession, { connectionIds, isEndedThere }: Ending): Promise<void> {
     // The list would lack a letter that is being stored on the service now.
-    await within(LIST_WAIT_MS, turns.allEnded());
-    const isAnswered = await within(LIST_WAIT_MS, sessions.refreshNow(session), false);
+    await waitAtMost(LIST_WAIT_MS, turns.allEnded());
+    const isAnswered = await waitAtMost(LIST_WAIT_MS, sessions.refreshNow(session), false);
     // Without this list the letters of the mailbox would be lost.
     if (connectionIds && !isAnswered) throw new UnreachedServer(NOT_LISTED);
     const open = session.schedules.filter(({ state }) => state !== 'cancelled');
@@ -71,7 +71,7 @@ export function createKeepLetters({ load, mutate, sessions, attachments, turns }
       connectionIds ? connectionIds.includes(connectionId) && state !== 'sent' : state === 'draft',
     );
     if (!records.some(({ content }) => content)) return;
-    await within(FILES_WAIT_MS, bringFiles(records));
+    await waitAtMost(FILES_WAIT_MS, bringFiles(records));
     await mutate((profile) => {
       for (const record of records) {
         const job = jobs.get(record.id);

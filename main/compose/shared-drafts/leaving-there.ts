@@ -2,7 +2,7 @@ import type { DeliveryResult, SendMessageInput } from '../../../shared/compose/d
 import { errorCode } from '../../../shared/user-error.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import { changeDraft, draftOf } from '../drafts/profile-drafts.ts';
-import { type Place, placeOf, type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
+import { placeOf, type ServicePlace, type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
 import { requireSendable } from '../schedule/scheduled-mail.ts';
 import type { ScheduledSend } from '../sending/leaving.ts';
 import type { ScheduleVersion } from './draft-client.ts';
@@ -44,7 +44,7 @@ export function createLeavingThere(dependencies: LeavingThereDependencies) {
   async function bring(
     session: DraftSession,
     draft: StoredDraft,
-    place: Place | undefined,
+    place: ServicePlace | undefined,
     isUnattended = false,
   ): Promise<SharedDraftRecord | undefined> {
     const { there } = draft;

@@ -18,9 +18,9 @@ import {
   draftContent,
   knownPlace,
   noteLostFiles,
-  type Place,
   placeOf,
   publicDraft,
+  type ServicePlace,
   type StoredDraft,
 } from '../drafts/stored-draft.ts';
 import { stopTransfer } from '../schedule/cloud-transfer.ts';
@@ -44,7 +44,7 @@ export type LetterMoves = ReturnType<typeof createLetterMoves>;
 
 /** Moves letters between this computer and the service. Callers hold the turn of the letter. */
 export function createLetterMoves({ load, mutate, turns, attachments }: Omit<DraftStorage, 'sessions'>) {
-  async function storeText(session: DraftSession, draft: StoredDraft, planned: Place): Promise<Found> {
+  async function storeText(session: DraftSession, draft: StoredDraft, planned: ServicePlace): Promise<Found> {
     const { id, connectionId } = planned;
     const place = draft.there?.id === id ? draft.there : planned;
     const isMigration = id !== draft.id;
@@ -83,7 +83,7 @@ export function createLetterMoves({ load, mutate, turns, attachments }: Omit<Dra
   async function bring(
     session: DraftSession,
     draft: StoredDraft,
-    place: Place | undefined,
+    place: ServicePlace | undefined,
     isAgain = false,
   ): Promise<Found> {
     const { there } = draft;
@@ -189,7 +189,7 @@ export function createLetterMoves({ load, mutate, turns, attachments }: Omit<Dra
   }
 
   /** Removes a text that has not changed since it came from the service. */
-  const forget = (draft: StoredDraft, there: Place) =>
+  const forget = (draft: StoredDraft, there: ServicePlace) =>
     changeDraft(mutate, draft, (own, profile) => handOver(profile, own, there));
 
   /** Ends the move of a schedule that the service refuses. */

@@ -1,6 +1,6 @@
 import type { DraftInput, PublicDraft } from '../../../shared/compose/draft.ts';
 import { errorCode } from '../../../shared/user-error.ts';
-import { within } from '../../kit/waiting/within.ts';
+import { waitAtMost } from '../../kit/waiting/wait-at-most.ts';
 import type { Whereabouts } from '../drafts/letter-turns.ts';
 import type { LocalDrafts } from '../drafts/local-drafts.ts';
 import { draftOf } from '../drafts/profile-drafts.ts';
@@ -34,7 +34,7 @@ export function createLetterSaving(dependencies: Dependencies) {
     // The last list may not tell yet that the original was sent.
     const original = copyFrom && session?.client.find(copyFrom.id).catch(() => undefined);
     const source =
-      (original && (await within(SAVE_WAIT_MS, original))) ?? session?.drafts.get(copyFrom?.id ?? id);
+      (original && (await waitAtMost(SAVE_WAIT_MS, original))) ?? session?.drafts.get(copyFrom?.id ?? id);
     // The text can't replace a letter that was sealed with another key. This fails with the reason.
     if (source?.isUnreadable) await session?.client.get(id);
     // A copy of a letter that was sent or scheduled would be sent a second time.
@@ -64,7 +64,7 @@ export function createLetterSaving(dependencies: Dependencies) {
   /** Moves the draft to the service. What fails or takes too long goes on in the background. */
   async function moveSoon(id: string): Promise<Error | undefined> {
     const moving = sessions.require().then((session) => turns.take(id, () => moves.move(session, id)));
-    return within(SAVE_WAIT_MS, moving).catch(() => undefined);
+    return waitAtMost(SAVE_WAIT_MS, moving).catch(() => undefined);
   }
 
   /** A refused save has left the text of the composer here as a separate letter, which becomes the copy. */

@@ -7,7 +7,7 @@ import {
   isUntouched,
   type KnownPlace,
   knownPlace,
-  type Place,
+  type ServicePlace,
   type StoredDraft,
 } from '../drafts/stored-draft.ts';
 import { isStranded } from '../schedule/cloud-transfer.ts';
@@ -21,7 +21,7 @@ export type Step =
   /** The service was to send it, and its answer is missing: ask for the result. */
   | { does: 'ask' }
   /** It moves to the service, together with its schedule if it has one. */
-  | { does: 'move'; place: Place; item: ScheduledMailItem | undefined }
+  | { does: 'move'; place: ServicePlace; item: ScheduledMailItem | undefined }
   /** It is sent from another mailbox now, and another device has changed the text there: they are two letters. */
   | { does: 'separate'; record: SharedDraftRecord }
   /** Another device has sent it, after its schedule had failed: nothing of it is left to do here. */
@@ -66,7 +66,7 @@ function moveOf(profile: ProfileDocument, draft: StoredDraft, session: DraftSess
  * Returns whether another device has changed, sent, scheduled or deleted the letter since this computer last read or
  * wrote it. Otherwise this computer may change or remove the record.
  */
-export function isChangedThere(place: Place, record: SharedDraftRecord | undefined): boolean {
+export function isChangedThere(place: ServicePlace, record: SharedDraftRecord | undefined): boolean {
   const { revision = 0, seen, writings = [] } = knownPlace(place) ?? {};
   if (!record) return revision > 0;
   const { writing } = record;
@@ -92,7 +92,7 @@ export function isLeftOver(there: KnownPlace, record: SharedDraftRecord): boolea
 /** Throws `draft_conflict` if a window with `shownRevision` shows another text than this place has. */
 export function requireShown(
   session: DraftSession | undefined,
-  place: Place | undefined,
+  place: ServicePlace | undefined,
   shownRevision: number | undefined,
 ): void {
   if (!place || shownRevision === undefined) return;
@@ -107,10 +107,10 @@ export function placeFor(
   profile: ProfileDocument,
   { id, accountId, keepLocal, there }: StoredDraft,
   session: DraftSession,
-): Place | undefined {
+): ServicePlace | undefined {
   const connectionId = draftsConnection(profile, accountId, session);
   if (keepLocal || connectionId === undefined) return undefined;
-  const place: Place =
+  const place: ServicePlace =
     there?.connectionId === connectionId
       ? there
       : { is: 'planned', id: migratedId(session.userId, connectionId, id), connectionId };

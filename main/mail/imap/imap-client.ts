@@ -140,7 +140,7 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
   }
 
   /** Returns whether the work succeeded in time. Otherwise the connection is closed. */
-  async function within(timeoutMs: number, work: () => Promise<unknown>): Promise<boolean> {
+  async function succeedsIn(timeoutMs: number, work: () => Promise<unknown>): Promise<boolean> {
     const timer = setTimeout(() => connection.close(), timeoutMs);
     try {
       return (await work()) !== false;
@@ -180,13 +180,13 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
     connect: () => connection.open(),
     close: () => connection.close(),
     async logout() {
-      await within(LOGOUT_TIMEOUT_MS, async () => {
+      await succeedsIn(LOGOUT_TIMEOUT_MS, async () => {
         if (connection.session.usable) await connection.session.logout();
       });
       connection.close();
     },
-    leaveFolder: () => within(ANSWER_TIMEOUT_MS, () => connection.leaveFolder()),
-    answers: () => within(ANSWER_TIMEOUT_MS, () => connection.session.execute('NOOP', [])),
+    leaveFolder: () => succeedsIn(ANSWER_TIMEOUT_MS, () => connection.leaveFolder()),
+    answers: () => succeedsIn(ANSWER_TIMEOUT_MS, () => connection.session.execute('NOOP', [])),
 
     view: (folder) => folderView(client, connection.session, folder),
 

@@ -2,7 +2,7 @@ import { setImmediate as otherWork } from 'node:timers/promises';
 import { untilAborted } from '../../../shared/until-aborted.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import { refusalOf } from '../../kit/mail-refusal.ts';
-import { within } from '../../kit/waiting/within.ts';
+import { waitAtMost } from '../../kit/waiting/wait-at-most.ts';
 import { type Credentials, RefusedSignIns } from '../refused-sign-ins.ts';
 import { IdleLimit } from './idle-limit.ts';
 import type { ImapClient } from './imap-client.ts';
@@ -171,7 +171,7 @@ class MailboxConnections {
     const { promise, resolve } = Promise.withResolvers<void>();
     this.#signingIn = promise;
     try {
-      await untilAborted(within(SIGN_IN_MS, before), signal);
+      await untilAborted(waitAtMost(SIGN_IN_MS, before), signal);
       this.#refused.check(credentials);
       await closedBy(signal, client, () => client.connect());
       this.#refused.note(credentials);

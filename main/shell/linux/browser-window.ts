@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { UserError } from '../../../shared/user-error.ts';
-import { within } from '../../kit/waiting/within.ts';
+import { waitAtMost } from '../../kit/waiting/wait-at-most.ts';
 import type { DesktopWindow, PageFrame, WindowOptions } from '../desktop-shell.ts';
 import { PAGE_HOST } from '../desktop-shell.ts';
 import { pageLoaded, pageNotLoaded, windowClosed } from '../page-patience.ts';
@@ -95,7 +95,7 @@ export async function openBrowserWindow(
 
   async function destroy() {
     browser.send('Browser.close').catch(() => {});
-    if ((await within(CLOSE_TIMEOUT, closed, 'late')) === 'late') pipe.process.kill('SIGKILL');
+    if ((await waitAtMost(CLOSE_TIMEOUT, closed, 'late')) === 'late') pipe.process.kill('SIGKILL');
     await closed;
   }
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { escapeHtml } from '../../../shared/html.ts';
 import { launchBrowser } from './browser-launch.ts';
 
-type Told = {
+type ShownError = {
   title: string;
   text: string;
   env: NodeJS.ProcessEnv;
@@ -13,7 +13,7 @@ type Told = {
 };
 
 /** Shows why the program can't start, in the terminal and in a small window until that is closed. */
-export async function showErrorWindow(error: Told) {
+export async function showErrorWindow(error: ShownError) {
   console.error(`${error.title}: ${error.text}`);
   const directory = join(tmpdir(), `velmora-error-${crypto.randomUUID()}`);
   try {
@@ -32,7 +32,7 @@ export async function showErrorWindow(error: Told) {
   }
 }
 
-function errorPage({ title, text }: Told): string {
+function errorPage({ title, text }: ShownError): string {
   return `<!doctype html><html lang="ru"><title>${escapeHtml(title)}</title><style>
 body { font: 15px/1.5 system-ui, sans-serif; color: #1d2733; background: #f2f5fa; margin: 32px; }
 h1 { font-size: 17px; margin: 0 0 12px; }

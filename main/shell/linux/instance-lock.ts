@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import type { DatabaseSync } from 'node:sqlite';
 import { setTimeout as delay } from 'node:timers/promises';
 import { UserError } from '../../../shared/user-error.ts';
-import { within } from '../../kit/waiting/within.ts';
+import { waitAtMost } from '../../kit/waiting/wait-at-most.ts';
 import { profileUnusable } from '../desktop-failures.ts';
 import { takeFileLock } from '../file-lock.ts';
 
@@ -73,7 +73,7 @@ async function askToReveal(directory: string): Promise<boolean> {
   const socket = connect(socketPath(folder));
   try {
     await once(socket, 'connect');
-    await within(ANSWER_TIMEOUT, once(socket, 'data'));
+    await waitAtMost(ANSWER_TIMEOUT, once(socket, 'data'));
     return true;
   } catch {
     return false;

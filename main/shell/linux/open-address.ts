@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { within } from '../../kit/waiting/within.ts';
+import { waitAtMost } from '../../kit/waiting/wait-at-most.ts';
 import { addressNotOpened } from '../desktop-failures.ts';
 import type { AddressOptions } from '../desktop-shell.ts';
 import { oneTimeAddress } from './one-time-address.ts';
@@ -18,7 +18,7 @@ export async function openAddress(
     const shown = isSecret ? await oneTimeAddress(href) : href;
     const helper = spawn('xdg-open', [shown], { env, stdio: 'ignore', detached: true });
     helper.unref();
-    const [code] = await within(FAILURE_TIME, once(helper, 'exit'), [0]);
+    const [code] = await waitAtMost(FAILURE_TIME, once(helper, 'exit'), [0]);
     if (code !== 0) throw new Error(`xdg-open ended with ${code}`);
   } catch (cause) {
     throw addressNotOpened(cause);

@@ -1,6 +1,6 @@
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { within } from '../../kit/waiting/within.ts';
+import { waitAtMost } from '../../kit/waiting/wait-at-most.ts';
 import { changeIf } from '../../profile/change-if.ts';
 import type { AccountSyncContext } from '../account-sync-context.ts';
 import { createOneRun } from '../one-run.ts';
@@ -50,7 +50,7 @@ export function createAutomaticSync(dependencies: Dependencies) {
       const done = ended()
         .then(() => runAuto())
         .catch(() => {});
-      await within(MAILBOX_SYNC_WAIT_MS, done);
+      await waitAtMost(MAILBOX_SYNC_WAIT_MS, done);
     },
 
     /** Retries a failed run at once when the service answers again. */

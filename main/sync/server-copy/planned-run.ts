@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { JsonRecord } from '../../../shared/records.ts';
 import { chosenLook } from '../../accounts/mail-account.ts';
@@ -130,7 +129,7 @@ function settingsOfBoth(
 
 export function isSameLocal(now: ProfileDocument, { profile, accounts }: PlannedRun): boolean {
   return (
-    isDeepStrictEqual(fingerprints(now.accounts), accounts.localBefore) &&
+    sameJson(fingerprints(now.accounts), accounts.localBefore) &&
     sameJson(settingsOf(now), settingsOf(profile))
   );
 }

@@ -1,8 +1,8 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { withoutAccountGrant } from '../../accounts/mail-account.ts';
+import { sameJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { readLineage, withNext } from '../lineage.ts';
 import {
@@ -57,7 +57,7 @@ export function createCopyOpening() {
   let last: { payload: unknown; vaultKey: string; copy: OpenedCopy } | undefined;
   return {
     async open(payload: unknown, vaultKey: string): Promise<OpenedCopy> {
-      const isSame = last?.vaultKey === vaultKey && isDeepStrictEqual(last.payload, payload);
+      const isSame = last?.vaultKey === vaultKey && sameJson(last.payload, payload);
       const copy = last && isSame ? last.copy : await decryptRemoteVault(payload, vaultKey);
       last = { payload, vaultKey, copy };
       // Callers may change the copy.

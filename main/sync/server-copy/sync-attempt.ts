@@ -1,5 +1,5 @@
-import { isDeepStrictEqual } from 'node:util';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
+import { sameJson } from '../../kit/input/json-document.ts';
 import { isPauseOver } from '../../kit/waiting/pause-over.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { AccountSyncContext } from '../account-sync-context.ts';
@@ -47,7 +47,7 @@ export function createSyncAttempt(context: AccountSyncContext) {
       counters.autoGeneration === generation &&
       !preview.current() &&
       (sync.revision ?? 0) === (session.revision ?? 0) &&
-      isDeepStrictEqual(sync.auto, auto);
+      sameJson(sync.auto, auto);
     if (!isSame) throw syncFailure('AUTO_SYNC_INTERRUPTED');
   }
 
@@ -113,12 +113,12 @@ export function createSyncAttempt(context: AccountSyncContext) {
   async function writeServerCopy(run: PlannedRun): Promise<NextCopy> {
     const { read, remote, accounts, nextSettings } = run;
     const isSame =
-      isDeepStrictEqual(fingerprints(accounts.remoteAfter), fingerprints(remote.accounts)) &&
-      isDeepStrictEqual(nextSettings ?? {}, remote.settings ?? {});
+      sameJson(fingerprints(accounts.remoteAfter), fingerprints(remote.accounts)) &&
+      sameJson(nextSettings ?? {}, remote.settings ?? {});
     if (!isSame) return push(run);
     if (accounts.pull.length > 0 || run.settings.isPulled) {
       const again = checkRemote(await request(run.started.session, '/v1/vault'));
-      if (again.revision !== read.revision || !isDeepStrictEqual(again.payload, read.payload)) {
+      if (again.revision !== read.revision || !sameJson(again.payload, read.payload)) {
         throw new UserError('Серверная копия изменилась.', { code: 'SYNC_COPY_CHANGED' });
       }
     }

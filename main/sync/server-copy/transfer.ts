@@ -1,11 +1,11 @@
 import { open } from 'node:fs/promises';
-import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import type { TransferChoice, TransferPreview } from '../../../shared/sync/operations.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { withLookOf, withoutAccountGrant } from '../../accounts/mail-account.ts';
 import { saveFile } from '../../kit/files/save-file.ts';
+import { sameJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { AccountSyncContext } from '../account-sync-context.ts';
 import { decryptSyncPayload, encryptSyncPayload } from '../sealing/sync-payload-envelope.ts';
@@ -57,7 +57,7 @@ export function createTransfer(context: AccountSyncContext) {
     const session = await usableSession({ requireDataKey: true });
     checkSession(session, remote.session);
     const now = checkRemote(await request(session, '/v1/vault'));
-    if (now.revision === remote.revision && isDeepStrictEqual(now.payload, remote.payload)) return;
+    if (now.revision === remote.revision && sameJson(now.payload, remote.payload)) return;
     if (preview.current() === transfer) preview.clear();
     throw staleTransfer();
   }
@@ -121,7 +121,7 @@ export function createTransfer(context: AccountSyncContext) {
       const result = await mutate((profile) => {
         if (preview.current() !== transfer) throw staleTransfer();
         if (transfer.remote) requireSameCopy(profile, transfer.remote);
-        if (sections.length > 0 && !isDeepStrictEqual(settingsOf(profile), transfer.localSettings)) {
+        if (sections.length > 0 && !sameJson(settingsOf(profile), transfer.localSettings)) {
           throw staleTransfer();
         }
         const countBefore = profile.accounts.length;
@@ -208,7 +208,7 @@ function requireChoices(
 
 function requireSameAccounts({ accounts }: ProfileDocument, { entries }: PendingTransfer): void {
   const now = new Map(accounts.map((account) => [account.email.toLowerCase(), withoutAccountGrant(account)]));
-  const isSame = entries.every(({ key, previous }) => isDeepStrictEqual(now.get(key), previous));
+  const isSame = entries.every(({ key, previous }) => sameJson(now.get(key), previous));
   if (!isSame) throw staleTransfer();
 }
 

@@ -1,8 +1,8 @@
-import { isDeepStrictEqual } from 'node:util';
 import { isRecord } from '../../../shared/records.ts';
 import { MAIL_RULE_LIMIT, type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import type { FolderOperation } from '../../changes/mail-mutation.ts';
+import { sameJson } from '../../kit/input/json-document.ts';
 import { isPauseOver } from '../../kit/waiting/pause-over.ts';
 import { createSerialQueue } from '../../kit/waiting/serial-queue.ts';
 import { changeIf } from '../../profile/change-if.ts';
@@ -65,10 +65,10 @@ export function createSharedMailRules(dependencies: Dependencies) {
     const { mailRulesPending: pending } = await load();
     if (!pending || pending.userId !== session.userId || snapshot.revision < pending.baseRevision) return;
     const isApplied =
-      snapshot.revision > pending.baseRevision && isDeepStrictEqual(checkedRules(snapshot), pending.cloud);
+      snapshot.revision > pending.baseRevision && sameJson(checkedRules(snapshot), pending.cloud);
     await changeIf(mutate, (profile) => {
       if (!sameSession(profile.sync, session)) throw connectionChanged();
-      if (!isDeepStrictEqual(profile.mailRulesPending, pending)) return false;
+      if (!sameJson(profile.mailRulesPending, pending)) return false;
       if (isApplied) storeMailRules(profile, mailRules(pending.local, profile.accounts));
       delete profile.mailRulesPending;
       return true;
@@ -98,10 +98,10 @@ export function createSharedMailRules(dependencies: Dependencies) {
     }
     const local = mailRules(split.local, profile.accounts, true, Math.max(MAIL_RULE_LIMIT, current.length));
     mailRules(split.shared, profile.accounts, true);
-    if (shown && !isDeepStrictEqual(shown.local, current)) throw rulesConflict();
+    if (shown && !sameJson(shown.local, current)) throw rulesConflict();
 
     const cloud = snapshot && checkedRules({ ...snapshot, rules: split.cloud });
-    const changesCloud = snapshot !== undefined && !isDeepStrictEqual(cloud, checkedRules(snapshot));
+    const changesCloud = snapshot !== undefined && !sameJson(cloud, checkedRules(snapshot));
     if (changesCloud && !snapshot.contactFolderRules && cloud?.some(({ fromMatch }) => fromMatch)) {
       throw new UserError('Для папок контактов требуется обновление сервера Velmora Sync.');
     }
@@ -111,7 +111,7 @@ export function createSharedMailRules(dependencies: Dependencies) {
     return {
       current,
       local,
-      changesLocal: !isDeepStrictEqual(local, current),
+      changesLocal: !sameJson(local, current),
       ...(changesCloud && cloud && { service: { baseRevision: snapshot.revision, cloud } }),
     };
   }
@@ -124,8 +124,7 @@ export function createSharedMailRules(dependencies: Dependencies) {
     /** Changes the profile if the local rules are still the same. */
     const changeLocal = (change: (document: ProfileDocument) => void) =>
       mutate((document) => {
-        const isSame =
-          document.sync?.token === session.token && isDeepStrictEqual(localRulesOf(document), current);
+        const isSame = document.sync?.token === session.token && sameJson(localRulesOf(document), current);
         if (!isSame) throw rulesConflict();
         change(document);
       });

@@ -1,7 +1,7 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { MessageSummary } from '../../../../shared/mail/message.ts';
 import { withoutAbsent } from '../../../../shared/records.ts';
 import { errorCode } from '../../../../shared/user-error.ts';
+import { sameJson } from '../../../kit/input/json-document.ts';
 import { epochKeys, type MessageKeys, messageKeys } from '../archive-keys.ts';
 import type { WordFilter } from '../letters/word-filter.ts';
 import type { ArchivedRef, SeenMessage, SummaryChanges } from '../mail-archive.ts';
@@ -206,10 +206,10 @@ function updateSummary(
   if (!hasChanges) return false;
   const record = openMessage(index, row);
   const summary = placedSummary({ ...record.summary, ...withoutAbsent(changes) }, ref);
-  if (isDeepStrictEqual(summary, record.summary)) return false;
+  if (sameJson(summary, record.summary)) return false;
   const data = index.seal(row.id, { ...record, summary });
   index.sql.run`UPDATE messages SET data = ${data} WHERE id = ${row.id}`;
-  const differs = (field: keyof MessageSummary) => !isDeepStrictEqual(summary[field], record.summary[field]);
+  const differs = (field: keyof MessageSummary) => !sameJson(summary[field], record.summary[field]);
   if (differs('date')) writeChronology(index, row, summary);
   if (differs('subject') || differs('from') || differs('to') || differs('preview')) {
     addSummaryWords(index, row.id, summary);
