@@ -3,11 +3,11 @@ import './kit/look/look.css';
 import { createWorkspace } from './app/create-workspace.ts';
 import { MailWorkspace } from './app/mail-workspace.tsx';
 import { startWorkspace } from './app/start-workspace.ts';
-import { followHands } from './kit/hands/follow-hands.ts';
+import { watchInput } from './kit/hands/watch-input.ts';
 
 const root = document.getElementById('root');
 if (root) {
-  followHands();
+  watchInput();
   const workspace = createWorkspace();
   // Before anything is drawn: the first list is on its way while React starts.
   startWorkspace(workspace);

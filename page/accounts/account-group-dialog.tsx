@@ -9,7 +9,7 @@ import { TextField } from '../kit/controls/text-field.tsx';
 import { Modal } from '../kit/overlays/modal.tsx';
 import { useSingleAction } from '../kit/state/single-action.ts';
 import { groupChain, groupPath } from '../model/account-groups.ts';
-import type { DialogProps } from '../workspace/dialog-requests.ts';
+import type { DialogProps } from '../workspace/dialog-props.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import './account-forms.css';
 

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { DialogProps } from '../workspace/dialog-requests.ts';
+import type { DialogProps } from '../workspace/dialog-props.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { accountWays } from './account-ways.ts';
 import { CloudMailboxDialog } from './cloud-mailbox-dialog.tsx';

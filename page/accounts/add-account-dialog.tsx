@@ -9,7 +9,7 @@ import { Modal } from '../kit/overlays/modal.tsx';
 import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import { errorMessage } from '../kit/process/error-message.ts';
 import { useSingleAction } from '../kit/state/single-action.ts';
-import type { DialogProps } from '../workspace/dialog-requests.ts';
+import type { DialogProps } from '../workspace/dialog-props.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { connectMailbox } from './connect-call.ts';
 import {

@@ -9,7 +9,7 @@ import { RowCheck } from '../kit/lists/row-check.tsx';
 import { Modal } from '../kit/overlays/modal.tsx';
 import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import { useSingleAction } from '../kit/state/single-action.ts';
-import type { DialogProps } from '../workspace/dialog-requests.ts';
+import type { DialogProps } from '../workspace/dialog-props.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import './account-forms.css';

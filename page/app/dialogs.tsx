@@ -2,7 +2,8 @@ import type { ComponentType } from 'react';
 import { FailureGuard } from '../kit/overlays/failure-guard.tsx';
 import { onDemand } from '../kit/overlays/on-demand.tsx';
 import { MoveMessagesDialog } from '../messages/actions/move-messages-dialog.tsx';
-import type { DialogKey, DialogProps } from '../workspace/dialog-requests.ts';
+import type { DialogProps } from '../workspace/dialog-props.ts';
+import type { DialogKey } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 
 /** Every dialog of the program. A feature joins with its one line; a dialog missing here is not offered. */

@@ -8,7 +8,7 @@ import { ProgressLine } from '../kit/controls/progress-line.tsx';
 import { Modal } from '../kit/overlays/modal.tsx';
 import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import { useSingleAction } from '../kit/state/single-action.ts';
-import type { DialogProps } from '../workspace/dialog-requests.ts';
+import type { DialogProps } from '../workspace/dialog-props.ts';
 
 /** Exports the given messages to an encrypted file. Without messages, it restores them from such a file. */
 export default function MailBackupDialog({ workspace, request, onClose }: DialogProps<'mailBackup'>) {

@@ -7,7 +7,7 @@ import { Modal } from '../kit/overlays/modal.tsx';
 import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import { errorMessage } from '../kit/process/error-message.ts';
 import { useLoaded } from '../kit/state/loaded.ts';
-import type { DialogProps } from '../workspace/dialog-requests.ts';
+import type { DialogProps } from '../workspace/dialog-props.ts';
 import './archive.css';
 
 /** The texts of recently opened letters, readable without a server. */

@@ -5,7 +5,7 @@ import { formatFilename } from '../kit/format.ts';
 import { Modal } from '../kit/overlays/modal.tsx';
 import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import { errorMessage } from '../kit/process/error-message.ts';
-import type { DialogProps } from '../workspace/dialog-requests.ts';
+import type { DialogProps } from '../workspace/dialog-props.ts';
 import { ImagePreview } from './image-preview.tsx';
 import { type AttachmentPreview, openAttachmentPreview } from './open-preview.ts';
 import { PdfPreview } from './pdf-view.tsx';

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { keepFocus } from '../kit/hands/kept-focus.ts';
-import type { DialogProps } from '../workspace/dialog-requests.ts';
+import type { DialogProps } from '../workspace/dialog-props.ts';
 import AttachmentPreviewDialog from './attachment-preview-dialog.tsx';
 import './attachments.css';
 import { ImagePreview } from './image-preview.tsx';

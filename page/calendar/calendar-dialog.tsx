@@ -5,7 +5,7 @@ import { InlineError } from '../kit/controls/inline-error.tsx';
 import { ProgressLine } from '../kit/controls/progress-line.tsx';
 import { EmptyState } from '../kit/lists/empty-state.tsx';
 import { Modal } from '../kit/overlays/modal.tsx';
-import type { DialogProps } from '../workspace/dialog-requests.ts';
+import type { DialogProps } from '../workspace/dialog-props.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { Agenda } from './agenda.tsx';
 import { type AgendaEvent, isGoogleEvent } from './agenda-days.ts';

@@ -7,7 +7,7 @@ import { IconButton } from '../kit/controls/icon-button.tsx';
 import { EmptyState } from '../kit/lists/empty-state.tsx';
 import { LongList } from '../kit/lists/long-list.tsx';
 import { Modal } from '../kit/overlays/modal.tsx';
-import type { DialogProps } from '../workspace/dialog-requests.ts';
+import type { DialogProps } from '../workspace/dialog-props.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import {
   type AddressBookEntry,

@@ -7,7 +7,7 @@ import { InlineError } from '../kit/controls/inline-error.tsx';
 import { Modal } from '../kit/overlays/modal.tsx';
 import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import { useSingleAction } from '../kit/state/single-action.ts';
-import type { DialogProps } from '../workspace/dialog-requests.ts';
+import type { DialogProps } from '../workspace/dialog-props.ts';
 import { folderAppearanceWithInheritance } from './folder-nodes.ts';
 
 type Marks = { appearance: Badge; inheritedAppearance: Badge };

@@ -4,7 +4,8 @@ import { InlineError } from '../kit/controls/inline-error.tsx';
 import { TextField } from '../kit/controls/text-field.tsx';
 import { Modal } from '../kit/overlays/modal.tsx';
 import { useSingleAction } from '../kit/state/single-action.ts';
-import type { DialogProps, FolderEditRequest } from '../workspace/dialog-requests.ts';
+import type { DialogProps } from '../workspace/dialog-props.ts';
+import type { FolderEditRequest } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 
 type Props = {

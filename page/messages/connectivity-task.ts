@@ -1,5 +1,5 @@
 import { requireDesktopBridge } from '../kit/process/bridge.ts';
-import { createQuestions } from '../kit/state/newest-answer.ts';
+import { trackNewestRequest } from '../kit/state/newest-request.ts';
 import type { Task } from '../workspace/task.ts';
 
 const CONNECTIVITY_POLL_MS = 30_000;
@@ -8,10 +8,10 @@ const CONNECTIVITY_POLL_MS = 30_000;
 export const connectivity: Task = {
   reason: ({ get }) => (get().feed.offlineAccounts.length > 0 ? [] : undefined),
   run({ get, set }, signal) {
-    const questions = createQuestions();
+    const requests = trackNewestRequest();
     let timer: ReturnType<typeof setTimeout> | undefined;
     async function check() {
-      const isNewest = questions.ask();
+      const isNewest = requests.begin();
       clearTimeout(timer);
       if (!navigator.onLine) return set({ connectivityProblem: 'network' });
       if (get().connectivityProblem === 'network') set({ connectivityProblem: undefined });

@@ -13,7 +13,7 @@ import { errorMessage } from '../kit/process/error-message.ts';
 import { isMacPlatform, isWindowsPlatform } from '../kit/process/platform.ts';
 import { useLoaded } from '../kit/state/loaded.ts';
 import { useSingleAction } from '../kit/state/single-action.ts';
-import type { DialogProps } from '../workspace/dialog-requests.ts';
+import type { DialogProps } from '../workspace/dialog-props.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import './notification-settings.css';
 

@@ -5,7 +5,7 @@ import { InlineError } from '../kit/controls/inline-error.tsx';
 import { formatDay } from '../kit/format.ts';
 import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import { errorMessage } from '../kit/process/error-message.ts';
-import { createQuestions } from '../kit/state/newest-answer.ts';
+import { trackNewestRequest } from '../kit/state/newest-request.ts';
 import { countHint, type KnownThread, shownThreadCount } from '../messages/feed/thread-count.ts';
 import {
   AttachmentIndicator,
@@ -34,7 +34,7 @@ type PanelState = {
 
 export function ReaderThreadPanel({ message, summary, reading, onOpen }: Props) {
   const [state, setState] = useState<PanelState>();
-  const [questions] = useState(createQuestions);
+  const [requests] = useState(trackNewestRequest);
   const id = useId();
   const key = messageKey(message);
   const isInside = state?.known?.result.messages.some((other) => messageKey(other) === key);
@@ -48,7 +48,7 @@ export function ReaderThreadPanel({ message, summary, reading, onOpen }: Props) 
   if (!panel && !hasRelatives && !label) return null;
 
   async function toggle() {
-    const isNewest = questions.ask();
+    const isNewest = requests.begin();
     const known = panel?.known;
     if (panel?.expanded) return setState({ key, expanded: false, known });
     setState({ key, expanded: true, known, loading: true });

@@ -1,5 +1,5 @@
 import { requireDesktopBridge } from '../kit/process/bridge.ts';
-import type { DialogProps } from '../workspace/dialog-requests.ts';
+import type { DialogProps } from '../workspace/dialog-props.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { ReminderEditor } from './reminder-editor.tsx';
 

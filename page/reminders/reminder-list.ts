@@ -1,6 +1,6 @@
 import type { MailReminder, ReminderNotice } from '../../shared/reminders/mail-reminder.ts';
 import { requireDesktopBridge } from '../kit/process/bridge.ts';
-import { createQuestions } from '../kit/state/newest-answer.ts';
+import { trackNewestRequest } from '../kit/state/newest-request.ts';
 import { createStore } from '../kit/state/store.ts';
 import { reminderErrorText } from './reminder-failure.ts';
 
@@ -30,11 +30,11 @@ export function createReminderList(owners: readonly string[]) {
     actionError: undefined,
     moved: undefined,
   });
-  const questions = createQuestions();
+  const requests = trackNewestRequest();
 
   /** If one of the two fails, the reminders of the other are still shown. */
   async function load(): Promise<void> {
-    const isNewest = questions.ask();
+    const isNewest = requests.begin();
     store.set({ loadError: '', actionError: undefined });
     const bridge = requireDesktopBridge();
     const answers = await Promise.allSettled(
@@ -54,7 +54,7 @@ export function createReminderList(owners: readonly string[]) {
   /** A list requested before the action would restore the former state, so it is ignored. */
   async function run(reminder: ListedReminder, action: () => Promise<unknown>): Promise<void> {
     if (store.get().isBusy) return;
-    questions.outdate();
+    requests.outdate();
     store.set({ isBusy: true, actionError: undefined });
     try {
       await action();
@@ -80,7 +80,7 @@ export function createReminderList(owners: readonly string[]) {
       const timer = setInterval(() => store.set({ now: Date.now() }), CLOCK_MS);
       return () => {
         clearInterval(timer);
-        questions.outdate();
+        requests.outdate();
       };
     },
 
@@ -102,7 +102,7 @@ export function createReminderList(owners: readonly string[]) {
     async move(reminder: ListedReminder, dueAt: string): Promise<void> {
       const { syncOwner, id, revision } = reminder;
       const changed = await requireDesktopBridge().updateMailReminder({ syncOwner, id, revision, dueAt });
-      questions.outdate();
+      requests.outdate();
       replace(reminder, [{ ...changed, syncOwner }]);
       store.set({ moved: undefined });
     },

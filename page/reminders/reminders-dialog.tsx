@@ -10,7 +10,7 @@ import { dateFormat } from '../kit/date-format.ts';
 import { EmptyState } from '../kit/lists/empty-state.tsx';
 import { EntryRow } from '../kit/lists/entry-row.tsx';
 import { Modal } from '../kit/overlays/modal.tsx';
-import type { DialogProps } from '../workspace/dialog-requests.ts';
+import type { DialogProps } from '../workspace/dialog-props.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { ReminderEditor } from './reminder-editor.tsx';
 import { createReminderList, type ListedReminder, type ReminderList, reminderKey } from './reminder-list.ts';

@@ -6,7 +6,7 @@ import { ProgressLine } from '../kit/controls/progress-line.tsx';
 import { focusField } from '../kit/hands/focus.ts';
 import { EmptyState } from '../kit/lists/empty-state.tsx';
 import { Modal } from '../kit/overlays/modal.tsx';
-import type { DialogProps } from '../workspace/dialog-requests.ts';
+import type { DialogProps } from '../workspace/dialog-props.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { type EditedRule, newMailRule, proposedRule } from './edited-rule.ts';
 import { RuleForm } from './rule-form.tsx';

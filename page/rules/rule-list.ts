@@ -1,7 +1,7 @@
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
 import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import { errorMessage } from '../kit/process/error-message.ts';
-import { createQuestions } from '../kit/state/newest-answer.ts';
+import { trackNewestRequest } from '../kit/state/newest-request.ts';
 import { createStore } from '../kit/state/store.ts';
 import { orderRulesForDisplay } from './edited-rule.ts';
 
@@ -10,11 +10,11 @@ type State = { rules: MailRule[] | undefined; isBusy: boolean; error: string };
 /** The stored rules. Every change saves the whole list and shows the stored result. */
 export function createRuleList() {
   const store = createStore<State>({ rules: undefined, isBusy: false, error: '' });
-  const questions = createQuestions();
+  const requests = trackNewestRequest();
 
   /** Ignores answers to earlier requests, which hold an older list. */
   async function show(answer: Promise<MailRule[]>): Promise<boolean> {
-    const isNewest = questions.ask();
+    const isNewest = requests.begin();
     store.set({ error: '' });
     try {
       const rules = orderRulesForDisplay(await answer);

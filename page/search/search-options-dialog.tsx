@@ -4,7 +4,7 @@ import { FormButtons } from '../kit/controls/form-buttons.tsx';
 import { InlineError } from '../kit/controls/inline-error.tsx';
 import { Modal } from '../kit/overlays/modal.tsx';
 import { type LooseSearchCriteria, savedSearchOptions } from '../model/search-criteria.ts';
-import type { DialogProps } from '../workspace/dialog-requests.ts';
+import type { DialogProps } from '../workspace/dialog-props.ts';
 
 /** Edits the search options. Nothing changes before they are applied. */
 export default function SearchOptionsDialog({ workspace, onClose }: DialogProps<'searchOptions'>) {

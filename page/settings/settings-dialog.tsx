@@ -4,7 +4,7 @@ import { ProgressLine } from '../kit/controls/progress-line.tsx';
 import { SectionTabs } from '../kit/controls/section-tabs.tsx';
 import { Modal } from '../kit/overlays/modal.tsx';
 import { useSingleAction } from '../kit/state/single-action.ts';
-import type { DialogProps } from '../workspace/dialog-requests.ts';
+import type { DialogProps } from '../workspace/dialog-props.ts';
 import type { OwnWork } from '../workspace/settings-section.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { SETTINGS_SECTIONS } from './settings-sections.ts';

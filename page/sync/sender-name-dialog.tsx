@@ -8,7 +8,7 @@ import { focusField } from '../kit/hands/focus.ts';
 import { Modal } from '../kit/overlays/modal.tsx';
 import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import { useSingleAction } from '../kit/state/single-action.ts';
-import type { DialogProps } from '../workspace/dialog-requests.ts';
+import type { DialogProps } from '../workspace/dialog-props.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 
 /** Edits the sender name of a mailbox that is connected on all devices. */

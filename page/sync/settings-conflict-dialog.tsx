@@ -3,7 +3,7 @@ import { InlineError } from '../kit/controls/inline-error.tsx';
 import { Modal } from '../kit/overlays/modal.tsx';
 import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import { useSingleAction } from '../kit/state/single-action.ts';
-import type { DialogProps } from '../workspace/dialog-requests.ts';
+import type { DialogProps } from '../workspace/dialog-props.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 
 /** Asks which version to keep when settings were changed differently here and in the browser. */

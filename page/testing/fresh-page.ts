@@ -1,8 +1,8 @@
 import { beforeEach } from 'vitest';
 import '../kit/look/look.css';
-import { followHands } from '../kit/hands/follow-hands.ts';
+import { watchInput } from '../kit/hands/watch-input.ts';
 
-followHands();
+watchInput();
 
 // Each test finds the page as a newcomer does: nothing stored, and no main process until the test gives it one.
 beforeEach(() => {

@@ -7,7 +7,6 @@ import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
 import type { AttachmentRef } from '../../shared/mail/operations.ts';
 import type { RuleDestination, RuleProposal } from '../model/rule-proposal.ts';
-import type { Workspace } from './workspace.ts';
 
 export type SettingsTab = 'sync' | 'accounts' | 'calendars' | 'appearance';
 export type ComposeAction = { message: FormattedMessage; mode: 'reply' | 'replyAll' | 'forward' };
@@ -77,13 +76,6 @@ export type DialogRequests = {
 export type OpenDialog = {
   [Key in DialogKey]: { id: number; key: Key; request: DialogRequests[Key] };
 }[DialogKey];
-
-/** `onClose` closes exactly this dialog, even after a long wait. */
-export type DialogProps<Key extends DialogKey> = {
-  workspace: Workspace;
-  request: DialogRequests[Key];
-  onClose: () => void;
-};
 
 export function isFullDialog(key: DialogKey): boolean {
   return DIALOG_KINDS[key].isFull;

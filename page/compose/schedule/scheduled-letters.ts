@@ -3,7 +3,7 @@ import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { fromLocalDateTimeInput, toLocalDateTimeInput } from '../../kit/controls/local-date-time.ts';
 import { requireDesktopBridge } from '../../kit/process/bridge.ts';
 import { errorMessage } from '../../kit/process/error-message.ts';
-import { createQuestions } from '../../kit/state/newest-answer.ts';
+import { trackNewestRequest } from '../../kit/state/newest-request.ts';
 import { createStore } from '../../kit/state/store.ts';
 
 const POLL_MS = 5_000;
@@ -27,10 +27,10 @@ export function createScheduledLetters(onChange: () => Promise<unknown>) {
     loadError: '',
     form: undefined,
   });
-  const questions = createQuestions();
+  const requests = trackNewestRequest();
 
   async function load(): Promise<void> {
-    const isNewest = questions.ask();
+    const isNewest = requests.begin();
     try {
       const rows = await requireDesktopBridge().listScheduledMail();
       if (isNewest()) store.set({ rows, loadError: '' });
@@ -66,7 +66,7 @@ export function createScheduledLetters(onChange: () => Promise<unknown>) {
       const timer = setInterval(load, POLL_MS);
       return () => {
         clearInterval(timer);
-        questions.outdate();
+        requests.outdate();
       };
     },
 

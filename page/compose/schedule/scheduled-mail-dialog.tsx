@@ -8,7 +8,7 @@ import { focusField } from '../../kit/hands/focus.ts';
 import { EmptyState } from '../../kit/lists/empty-state.tsx';
 import { EntryRow } from '../../kit/lists/entry-row.tsx';
 import { Modal } from '../../kit/overlays/modal.tsx';
-import type { DialogProps } from '../../workspace/dialog-requests.ts';
+import type { DialogProps } from '../../workspace/dialog-props.ts';
 import {
   canChangeTime,
   createScheduledLetters,

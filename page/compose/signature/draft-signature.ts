@@ -2,7 +2,7 @@ import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import type { AccountGroup } from '../../../shared/accounts/account-group.ts';
 import type { MessageSignature, RevisedSignatureSettings } from '../../../shared/compose/signature.ts';
 import { errorMessage } from '../../kit/process/error-message.ts';
-import { createQuestions } from '../../kit/state/newest-answer.ts';
+import { trackNewestRequest } from '../../kit/state/newest-request.ts';
 import { createStore } from '../../kit/state/store.ts';
 import type { ComposeSession } from '../compose-session.ts';
 import {
@@ -23,10 +23,10 @@ const NO_SIGNATURE: MessageSignature = { choice: null, blocks: [] };
 export function createDraftSignature(session: ComposeSession, { load, accounts, groups }: Dependencies) {
   type State = { settings: RevisedSignatureSettings | undefined; error: string };
   const { get, set, subscribe } = createStore<State>({ settings: undefined, error: '' });
-  const questions = createQuestions();
+  const requests = trackNewestRequest();
 
   async function loadSettings(): Promise<void> {
-    const isNewest = questions.ask();
+    const isNewest = requests.begin();
     set({ settings: undefined, error: '' });
     try {
       const settings = await load();
@@ -83,7 +83,7 @@ export function createDraftSignature(session: ComposeSession, { load, accounts, 
      */
     settingsSaved(settings: RevisedSignatureSettings): void {
       const before = get();
-      questions.outdate();
+      requests.outdate();
       set({ settings, error: '' });
       const { accountId, mailSignature } = session.get().draft;
       const choice = mailSignature?.choice;

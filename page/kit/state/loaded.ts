@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import { createQuestions } from './newest-answer.ts';
+import { trackNewestRequest } from './newest-request.ts';
 
 /** Data that a screen requests when it opens. Outdated answers are ignored. */
 export type Loaded<Value> = {
@@ -13,10 +13,10 @@ export type Loaded<Value> = {
 export function useLoaded<Value>(load: () => Promise<Value>): Loaded<Value> {
   const [value, setValue] = useState<Value>();
   const [failure, setFailure] = useState<unknown>();
-  const [questions] = useState(createQuestions);
+  const [requests] = useState(trackNewestRequest);
 
   async function reload() {
-    const isNewest = questions.ask();
+    const isNewest = requests.begin();
     setFailure(undefined);
     try {
       const answer = await load();
@@ -28,11 +28,11 @@ export function useLoaded<Value>(load: () => Promise<Value>): Loaded<Value> {
   const loadFirst = useEffectEvent(reload);
   useEffect(() => {
     void loadFirst();
-    return questions.outdate;
-  }, [questions]);
+    return requests.outdate;
+  }, [requests]);
 
   function set(newer: Value) {
-    questions.outdate();
+    requests.outdate();
     setFailure(undefined);
     setValue(newer);
   }

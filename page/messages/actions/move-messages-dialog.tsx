@@ -8,7 +8,7 @@ import { Modal } from '../../kit/overlays/modal.tsx';
 import { errorMessage } from '../../kit/process/error-message.ts';
 import { useSingleAction } from '../../kit/state/single-action.ts';
 import { takesNoLetters } from '../../model/standard-folders.ts';
-import type { DialogProps } from '../../workspace/dialog-requests.ts';
+import type { DialogProps } from '../../workspace/dialog-props.ts';
 import type { Workspace } from '../../workspace/workspace.ts';
 import type { Destinations } from './bulk-operations.ts';
 

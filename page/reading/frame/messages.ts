@@ -55,10 +55,11 @@ export type FromFrame = {
 export type Tell<Messages> = <Name extends keyof Messages>(name: Name, value: Messages[Name]) => void;
 
 /** Connects one side of a port: `listeners` receive messages, and the returned function sends them. */
-export function connect<Heard, Told>(
+export function connect<Incoming, Outgoing>(
   port: MessagePort,
-  listeners: { [Name in keyof Heard]: (value: Heard[Name]) => void },
-): Tell<Told> {
-  port.onmessage = ({ data: [name, value] }: MessageEvent<[keyof Heard, never]>) => listeners[name]?.(value);
+  listeners: { [Name in keyof Incoming]: (value: Incoming[Name]) => void },
+): Tell<Outgoing> {
+  port.onmessage = ({ data: [name, value] }: MessageEvent<[keyof Incoming, never]>) =>
+    listeners[name]?.(value);
   return (name, value) => port.postMessage([name, value]);
 }

@@ -3,7 +3,7 @@ import { takePressesOnce } from './single-press.ts';
 import { followPresses } from './steady-while-pressed.ts';
 
 /** Handles pointer and keyboard for the whole page. Called once at the start. */
-export function followHands(): void {
+export function watchInput(): void {
   takePressesOnce();
   followPresses();
   keepFocus();

@@ -1,14 +1,14 @@
 /**
  * Distinguishes the newest request from earlier ones, whose answers may arrive later.
  *
- * const isNewest = questions.ask();
+ * const isNewest = requests.begin();
  * const rows = await bridge.list();
  * if (isNewest()) show(rows);
  */
-export function createQuestions() {
+export function trackNewestRequest() {
   let newest = 0;
   return {
-    ask(): () => boolean {
+    begin(): () => boolean {
       newest += 1;
       const own = newest;
       return () => own === newest;
