@@ -60,6 +60,44 @@ test('a password that was changed at the provider is tried once, until the new o
   await controller.stop();
 });
 
+test('after an hour in which the server refused the right password, everything goes on by itself', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  await using imap = await startDovecot({ users: [changed] });
+  await using smtp = await startSmtp({ users: [user] });
+  await imap.addMessages(user.email, 'INBOX', [{ source: 'Subject: Смета\r\n\r\nТекст\r\n' }]);
+  await using computer = await openTestArchive();
+  const account = testAccount(user, imap, smtp);
+  const sendAt = new Date(Date.now() - 60_000).toISOString();
+  const controller = controllerOn(
+    computer,
+    vaultInMemory({
+      accounts: [account],
+      drafts: [testDraft('a', { accountId: account.id })],
+      scheduledMail: [{ draftId: 'a', accountId: account.id, subject: '', sendAt, status: 'pending' }],
+    } as Parameters<typeof vaultInMemory>[0]),
+  );
+  const { operations } = controller;
+  const list = () => operations.listMessages({ folder: 'INBOX', preferLive: true, cursor: {} });
+  await operations.getState();
+  controller.start();
+  const letter = { accountId: account.id, folder: 'INBOX', uid: 1, uidValidity: '1' };
+  await operations.updateMessage({ ...letter, read: true });
+  await expect.poll(operations.listScheduledMail).toMatchObject([{ status: 'attention' }]);
+  expect((await list()).errors).toHaveLength(1);
+
+  imap.changeUser(user);
+  vi.setSystemTime(Date.now() + 3_600_000);
+  expect((await list()).messages).toMatchObject([{ subject: 'Смета' }]);
+  await controller.resume();
+  await expect
+    .poll(async () => (await operations.getState()).mailMutations.pending, { timeout: 5_000 })
+    .toBe(0);
+  await expect.poll(() => smtp.received.length, { timeout: 5_000 }).toBe(1);
+  expect(imap.refusedSignIns).toHaveLength(1);
+  await controller.stop();
+});
+
 const MINUTE = 60_000;
 test.each([
   { refusal: 'for now', triedAfter: [0, 0.5, 1.5, 3.5, 7.5, 15.5, 30.5, 45.5] },
