@@ -4,14 +4,9 @@ import type { FetchedMessage, ImapClient } from './imap/imap-client.ts';
 const OTHERS_BETWEEN = 100;
 const IDENTITY = {
   flags: true,
-  internalDate: true,
   size: true,
-  headers: [
-    { fields: ['Message-ID'], maxLength: 1_000 },
-    { fields: ['Received', 'Date', 'From', 'Subject'], maxLength: 8_000 },
-  ],
+  headers: { fields: ['Message-ID', 'Received', 'Date', 'From', 'Subject'], maxLength: 8_000 },
 } as const;
-const TEXT = { bodyParts: [{ key: 'TEXT', maxLength: 4_000 }] } as const;
 
 /**
  * Removes duplicates that some servers create when two computers move the same messages at once. Both computers keep
@@ -30,10 +25,13 @@ export async function removeSecondCopies(
     // A copy inherits this mark if the other computer was just deleting the original.
     (row) => own.has(row.uid) || isStaying(row),
   );
-  const others = new Map<string, number>();
+  const others = new Set<string>();
   const second: number[] = [];
-  for (const [uid, identity] of [...(await identitiesOf(client, rows))].sort(([a], [b]) => a - b)) {
-    if (!own.has(uid)) others.set(identity, uid);
+  for (const row of rows.sort((a, b) => a.uid - b.uid)) {
+    const { uid } = row;
+    const identity = identityOf(row);
+    if (identity === undefined) continue;
+    if (!own.has(uid)) others.add(identity);
     else if (others.delete(identity)) second.push(uid);
   }
   if (second.length > 0) await client.remove(second);
@@ -43,32 +41,8 @@ export async function removeSecondCopies(
 /** Messages marked for deletion don't count as copies. */
 const isStaying = ({ flags }: FetchedMessage) => !flags?.has('\\Deleted');
 
-/**
- * Builds a key that identifies each letter. Without a Message-ID, the text is part of the key. Letters that can't be
- * identified reliably, for example without any date, get no key.
- */
-async function identitiesOf(
-  client: ImapClient,
-  rows: readonly FetchedMessage[],
-): Promise<Map<number, string>> {
-  const dated = rows.filter(({ size, internalDate, headers }) => {
-    return size && internalDate && /^(?:message-id|date|received):\s*\S/im.test(headerText(headers));
-  });
-  const nameless = dated.filter(({ headers }) => !/^message-id:\s*\S/im.test(headerText(headers)));
-  const uids = nameless.map(({ uid }) => uid);
-  const texts = new Map<number, string>();
-  for (const { uid, bodyParts } of uids.length > 0 ? await client.fetch(uids, TEXT) : []) {
-    texts.set(uid, Buffer.concat([...(bodyParts?.values() ?? [])]).toString('latin1'));
-  }
-  return new Map(
-    dated.map(({ uid, size, internalDate, headers }) => {
-      const header = headerText(headers);
-      // Some servers use the time of copying as a copy's arrival time, so it counts only if the header has no
-      // "Received" field.
-      const arrival = /^received:\s*\S/im.test(header) ? undefined : internalDate;
-      return [uid, JSON.stringify([size, arrival, header, texts.get(uid)])];
-    }),
-  );
+/** Undefined for a letter without a Message-ID, which may be another one with the same fields. */
+function identityOf({ size, headers }: FetchedMessage): string | undefined {
+  const header = headers?.toString('latin1') ?? '';
+  return size && /^message-id:\s*\S/im.test(header) ? JSON.stringify([size, header]) : undefined;
 }
-
-const headerText = (headers: Buffer | undefined) => headers?.toString('latin1') ?? '';

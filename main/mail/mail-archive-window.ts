@@ -187,7 +187,6 @@ class FolderPass implements ArchiveMailboxWindow {
     const rows = await this.#client.fetch(uids, {
       uid: true,
       source: true,
-      mostSourceBytes: BEGINNING_BYTES,
     });
     this.#assertCurrent();
     return new Map(rows.flatMap(({ uid, source }) => (source ? [[uid, source]] : [])));

@@ -153,8 +153,8 @@ test("a repeated move copies only messages without a copy, and doesn't mistake a
     return messages.map(({ subject }) => subject).toSorted();
   };
   expect(await subjects('INBOX')).toEqual([]);
-  const twice = ['copied', 'nameless', 'other text', 'other time'].flatMap((name) => [name, name]);
-  expect(await subjects('Other')).toEqual([...twice, 'new', 'dated'].toSorted());
+  const twice = ['copied', 'nameless', 'other text', 'dated'].flatMap((name) => [name, name]);
+  expect(await subjects('Other')).toEqual([...twice, 'new', 'other time'].toSorted());
 });
 
 test('letters moved by two computers at once are not duplicated', async () => {

@@ -125,7 +125,7 @@ function textPart(part: BodyStructure | undefined): BodyStructure | undefined {
 }
 
 async function partText(bytes: Buffer, { type, encoding, charset }: PreviewPart): Promise<string> {
-  const end = encoding === 'base64' ? await encodedLength(bytes) : bytes.length;
+  const end = encoding === 'base64' ? encodedLength(bytes) : bytes.length;
   const pieces = [transferDecoded(bytes.subarray(0, end), encoding), bytes.subarray(end)];
   const written = pieces.filter(({ length }) => length > 0);
   const text = written.map((piece) => decodeShortText(piece, charset)).join('\n');

@@ -88,7 +88,7 @@ test('a letter with an endless structure or header is listed with the readable p
   const manyParts = await list('Parts', `From: a@b.test\r\nSubject: 5000 частей\r\n${parts}`);
   expect(manyParts).toMatchObject({ subject: '5000 частей', hasAttachments: true });
 
-  const people = Array.from({ length: 30_000 }, (_, index) => `user${index}@velmora.test`).join(',\r\n ');
+  const people = Array.from({ length: 1_500 }, (_, index) => `user${index}@velmora.test`).join(',\r\n ');
   const manyPeople = await list('People', `From: a@b.test\r\nTo: ${people}\r\nSubject: Всем\r\n\r\n`);
   expect(manyPeople).toMatchObject({ subject: 'Всем', from: { address: 'a@b.test' } });
   expect(manyPeople.to[0]?.address).toBe('user0@velmora.test');

@@ -30,13 +30,11 @@ export const SUMMARY_ITEMS = {
   bodyStructure: true,
   size: true,
   internalDate: true,
-  headers: [
-    // Separate, so that a long subject before it can't cut off the sender.
-    { fields: ['from'], maxLength: 16 * 1024 },
-    { fields: ['subject', 'date', 'message-id'], maxLength: 16 * 1024 },
-    { fields: ['references', 'in-reply-to'], maxLength: 32 * 1024 },
-    { fields: ['to', 'cc'], maxLength: 2 * MAX_LISTED_RECIPIENTS },
-  ],
+  headers: {
+    fields: ['from', 'subject', 'date', 'message-id', 'references', 'in-reply-to', 'to', 'cc'],
+    // Enough for over a thousand recipients.
+    maxLength: 64 * 1024,
+  },
 } as const;
 
 export function serializeMessage(

@@ -1,7 +1,6 @@
 import { once } from 'node:events';
 import { setTimeout as pause } from 'node:timers/promises';
 import { connect } from 'node:tls';
-import { MAX_JOINED_LENGTH } from '../../main/mail/imap/joined-headers.ts';
 import { PREVIEW_BYTES } from '../../main/mail/mail-limits.ts';
 import { createMailService } from '../../main/mail/mail-service.ts';
 import { SUMMARY_ITEMS } from '../../main/mail/message-summary.ts';
@@ -48,13 +47,13 @@ export async function firstPage(): Promise<Measurement> {
 
 async function bareCommands({ host, port }: Dovecot, { email, password }: MailUser): Promise<void> {
   const newest = `${MESSAGES - 59}:${MESSAGES}`;
-  const headers = SUMMARY_ITEMS.headers.flatMap(({ fields }) => fields).join(' ');
+  const { fields, maxLength } = SUMMARY_ITEMS.headers;
   const commands = [
     `AUTHENTICATE PLAIN ${Buffer.from(`\0${email}\0${password}`).toString('base64')}`,
     'ID ("name" "script")',
     'ENABLE CONDSTORE',
     'SELECT Big',
-    `FETCH ${MESSAGES - 60}:${MESSAGES} (UID FLAGS BODYSTRUCTURE INTERNALDATE RFC822.SIZE BODY.PEEK[HEADER.FIELDS (${headers})]<0.${MAX_JOINED_LENGTH}>)`,
+    `FETCH ${MESSAGES - 60}:${MESSAGES} (UID FLAGS BODYSTRUCTURE INTERNALDATE RFC822.SIZE BODY.PEEK[HEADER.FIELDS (${fields.join(' ')})]<0.${maxLength}>)`,
     `UID FETCH ${newest} (UID BODY.PEEK[1]<0.${PREVIEW_BYTES}>)`,
   ];
   const socket = connect({ host, port });

@@ -3,7 +3,6 @@ import type { ImapClient, ImapFolder, OpenMailbox } from './imap-client.ts';
 import { connectionLost } from './imap-failure.ts';
 import { type FetchItems, fetchOnce } from './imap-fetch.ts';
 import { incompleteAnswer, search } from './imap-search.ts';
-import { type Ask, fetchJoined } from './joined-headers.ts';
 import { encodePath } from './library/imap-library.ts';
 import { type ImapSession, messageSet, textOf } from './library/imap-session.ts';
 
@@ -31,8 +30,7 @@ export function folderView(client: ImapClient, session: ImapSession, listed?: Im
   }
 
   async function fetch(command: 'FETCH' | 'UID FETCH', range: string, count: number, items: FetchItems) {
-    const ask: Ask = (...question) => inFolder((path) => fetchOnce(session, path, ...question));
-    const rows = await fetchJoined(ask, command, range, items);
+    const rows = await inFolder((path) => fetchOnce(session, path, command, range, items));
     // A missing message may need a second request, which only the connection itself sends. A sequence number without
     // a message means that the folder has changed.
     const mayLack = command === 'UID FETCH' && !items.headers;

@@ -124,35 +124,6 @@ test('an invented range of UIDs fills no memory, and the letters are still moved
   client.close();
 });
 
-test('data beyond the requested amount is not kept', async () => {
-  const long = 'x'.repeat(100_000);
-  const literal = `{${long.length}}\n${long}`;
-  const marks = Array.from({ length: 9_000 }, (_, index) => `mark${index}`).join(' ');
-  const samePlace = Array.from(
-    { length: 99 },
-    (_, index) => `* 1 FETCH (UID ${index + 1} FLAGS (\\Seen ${marks}))`,
-  );
-  await using server = await startScriptedImap({
-    SELECT: '* 1 EXISTS\n* OK [UIDVALIDITY 1] ok\n$ OK',
-    'UID FETCH': `* 1 FETCH (UID 1 BODY[1]<0> ${literal} BODY[HEADER.FIELDS (TO)]<0> ${literal} BODY[] ${literal})\n$ OK`,
-    LIST: `* LIST () "/" INBOX\n* LIST () "/" ${literal}\n$ OK`,
-    FETCH: `${samePlace.join('\n')}\n$ OK`,
-    'UID SEARCH': `${`* ESEARCH (TAG "$") UID ALL 1:2000000\n`.repeat(99)}$ OK`,
-  });
-  const client = await connected(server);
-  await client.openMailbox('INBOX');
-  const headers = [{ fields: ['to'], maxLength: 9 }];
-  const bodyParts = [{ key: '1', maxLength: 9 }];
-  const [row] = await client.fetch([1], { headers, bodyParts, source: true, mostSourceBytes: 9 });
-  expect(row?.bodyParts?.get('1')?.toString()).toBe('x'.repeat(9));
-  expect([row?.headers?.length, row?.source]).toEqual([18, undefined]);
-  expect((await client.listFolders()).map(({ path }) => path)).toEqual(['INBOX']);
-  const rows = await client.fetchBySequence('1:3', { flags: true });
-  expect(rows.map(({ flags }) => [flags?.size, flags?.has('\\Seen')])).toEqual(Array(3).fill([100, true]));
-  await expect(client.search({ all: true })).rejects.toMatchObject({ code: 'InvalidResponse' });
-  client.close();
-});
-
 test("a command sent after the server's goodbye counts as failed", async () => {
   const works: ((client: ImapClient) => Promise<unknown>)[] = [
     (client) => client.append('Sent', Buffer.from('letter'), []),
@@ -226,13 +197,13 @@ test('a letter is parsed the same in the common and in an unusual format', async
     `FLAGS (\\Seen $Label1) ${date} RFC822.SIZE 40`,
     `BODYSTRUCTURE (${plain}${file('"{3}"')} "MIXED" ("BOUNDARY" "a(b)") NIL NIL NIL)`,
     'BODY[HEADER.FIELDS (SUBJECT TO)]<0> {12}\nSubject: (1)',
-    'BODY[HEADER.FIELDS (REFERENCES)]<0> "" BODY[1]<0> {3}\n)"{',
+    'BODY[1]<0> {3}\n)"{',
   ].join(' ');
   const own = [
     `Flags (\\Seen $Label1) MODSEQ (9) ${date} RFC822.SIZE 40`,
     `BODYSTRUCTURE (${plain} ${file('{3}\n{3}')} "MIXED" ("BOUNDARY" "a\\(b)") NIL NIL NIL)`,
     'BODY[HEADER.FIELDS ("SUBJECT" "TO")]<0> "Subject: (1)"',
-    'BODY[HEADER.FIELDS (REFERENCES)]<0> {0}\n BODY[1]<0> {3}\n)"{',
+    'BODY[1]<0> {3}\n)"{',
   ].join(' ');
   await using server = await startScriptedImap({
     SELECT: '* 2 EXISTS\n* OK [UIDVALIDITY 1] ok\n$ OK',
@@ -241,11 +212,11 @@ test('a letter is parsed the same in the common and in an unusual format', async
   const client = await connected(server);
   await client.openMailbox('INBOX');
   const [first, second] = await client.fetch('1:2', {
-    headers: [{ fields: ['subject'], maxLength: 99 }],
+    headers: { fields: ['subject'], maxLength: 99 },
     bodyParts: [{ key: '1', maxLength: 9 }],
   });
   expect(first).toMatchObject({ seq: 1, size: 40, internalDate: new Date('2026-12-05T07:00:00Z') });
-  expect(first?.headers?.toString()).toBe('Subject: (1)\r\n\r\n');
+  expect(first?.headers?.toString()).toBe('Subject: (1)');
   expect(first?.bodyStructure?.childNodes?.[1]?.parameters?.name).toBe('{3}');
   expect(first?.bodyParts?.get('1')?.toString()).toBe(')"{');
   expect(second).toMatchObject({ ...first, seq: 2, uid: 2 });

@@ -11,7 +11,6 @@ import { type FetchedMessage, type FetchItems, fetchMessages } from './imap-fetc
 import { folderStatus, listFolders } from './imap-folder-list.ts';
 import { moveMessages, removeMessages } from './imap-move.ts';
 import { searchReadable } from './imap-search.ts';
-import { fetchJoined } from './joined-headers.ts';
 import { atom, type ImapSession, messageSet } from './library/imap-session.ts';
 
 export type { FetchedMessage, FetchItems };
@@ -132,9 +131,7 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
   const inFolder = () => connection.sessionInFolder();
 
   async function fetch(command: 'FETCH' | 'UID FETCH', range: string, items: FetchItems) {
-    if (items.headers || items.bodyParts) {
-      return fetchJoined((...question) => fetchListed(inFolder, ...question), command, range, items);
-    }
+    if (items.headers || items.bodyParts) return fetchListed(inFolder, command, range, items);
     const ask = (current: ImapSession) => fetchMessages(current, command, range, items);
     return items.source ? readContent(inFolder, ask) : ask(connection.session);
   }

@@ -1,4 +1,4 @@
-import type { FetchMessageObject, ImapAttribute, ImapResponse, MailboxObject } from 'imapflow';
+import type { FetchMessageObject, MailboxObject } from 'imapflow';
 import { isUid } from '../../../shared/mail/message.ts';
 import { connectionLost, ImapFailure } from './imap-failure.ts';
 import {
@@ -22,10 +22,8 @@ export type FetchItems = {
   /** Labels other than the open folder's own. Only Gmail has them. */
   labels?: boolean;
   source?: true | Piece;
-  /** Longer messages are returned without their source. */
-  mostSourceBytes?: number;
-  /** The beginnings of header fields. All groups are returned as one text in `headers`. */
-  headers?: readonly { fields: readonly string[]; maxLength: number }[];
+  /** The beginning of these header fields, in the letter's order. */
+  headers?: { fields: readonly string[]; maxLength: number };
   bodyParts?: readonly (Piece & { key: string })[];
   /** Returns only messages changed after this value of the server's change counter. */
   changedSince?: string;
@@ -37,9 +35,6 @@ export type FetchItems = {
  */
 const MANY_PARTS = { type: 'multipart/mixed', childNodes: [{ type: 'application/octet-stream' }] };
 const MAX_TRIES = 4;
-/** Far more flags than a message normally has. */
-const MOST_MARKS = 100;
-const LINE_END = Buffer.from('\r\n');
 
 /**
  * Fetches the existing messages of a range such as "5:9,12". A server may split a message's data over several
@@ -55,7 +50,7 @@ export async function fetchMessages(
 ): Promise<FetchedMessage[]> {
   let answers = 0;
   let nameless = 0;
-  const collect = collector(command, range, items, messages);
+  const collect = collector(command, range, messages);
   const take = (row: FetchedMessage) => {
     answers += 1;
     if (!collect(row)) nameless += 1;
@@ -87,17 +82,12 @@ export async function fetchOnce(
 ): Promise<FetchedMessage[]> {
   const messages = new Map<number, FetchedMessage>();
   const mailbox = { path } as MailboxObject;
-  await execute(session, mailbox, command, range, items, collector(command, range, items, messages));
+  await execute(session, mailbox, command, range, items, collector(command, range, messages));
   return [...messages.values()];
 }
 
 /** Merges the server's responses for each message. Returns false for a response without a UID. */
-function collector(
-  command: 'FETCH' | 'UID FETCH',
-  range: string,
-  items: FetchItems,
-  messages: Map<number, FetchedMessage>,
-) {
+function collector(command: 'FETCH' | 'UID FETCH', range: string, messages: Map<number, FetchedMessage>) {
   const { has, count } = inRange(range);
   const isAsked = ({ seq, uid }: FetchedMessage) => {
     if (command === 'UID FETCH') return has(uid);
@@ -108,47 +98,10 @@ function collector(
     if (!isUid(row.uid)) return false;
     if (isAsked(row)) {
       const known = messages.get(row.uid);
-      const wanted = asLongAsAsked(row, items);
-      messages.set(row.uid, known ? mergeFetchRows([known, wanted]) : wanted);
+      messages.set(row.uid, known ? mergeFetchRows([known, row]) : row);
     }
     return true;
   };
-}
-
-/** Some servers ignore the requested length. Their answers are cut off, because a page of them could fill the memory. */
-function asLongAsAsked(row: FetchedMessage, items: FetchItems): FetchedMessage {
-  const { headers = [], bodyParts = [], mostSourceBytes = Infinity } = items;
-  const cut = (piece: Buffer, most: number) =>
-    piece.length > most ? Buffer.from(piece.subarray(0, most)) : piece;
-  // One group of fields may be longer while the others are shorter.
-  const mostHeaders = 2 * headers.reduce((sum, { maxLength }) => sum + maxLength, 0);
-  const mostOfPart = Math.max(...bodyParts.map(({ maxLength }) => maxLength));
-  const { source, ...rest } = row;
-  const { flags } = rest;
-  return {
-    ...rest,
-    ...(flags && flags.size > MOST_MARKS && { flags: new Set([...flags].slice(0, MOST_MARKS)) }),
-    ...(source && source.length <= mostSourceBytes && { source }),
-    ...(row.headers && { headers: cut(row.headers, mostHeaders) }),
-    ...(row.bodyParts && {
-      bodyParts: new Map(Array.from(row.bodyParts, ([key, part]) => [key, cut(part, mostOfPart)])),
-    }),
-  };
-}
-
-/** The library is slow at parsing header fields and keeps only the last group, so they are read here. */
-async function readRow(response: ImapResponse, mailbox: MailboxObject): Promise<FetchedMessage> {
-  const [kind = null, items] = response.attributes ?? [];
-  if (!Array.isArray(items)) return formatMessageResponse(response, mailbox);
-  const headers: Buffer[] = [];
-  const others: ImapAttribute[] = [];
-  for (let index = 0; index < items.length; index += 2) {
-    const [name = null, item = null] = items.slice(index, index + 2);
-    if (name?.section?.[0]?.value !== 'HEADER.FIELDS') others.push(name, item);
-    else if (item?.value) headers.push(Buffer.from(item.value as string | Buffer), LINE_END);
-  }
-  const row = await formatMessageResponse({ ...response, attributes: [kind, others] }, mailbox);
-  return headers.length > 0 ? { ...row, headers: Buffer.concat(headers) } : row;
 }
 
 /** Sends the request. Returns the sequence numbers of messages whose data could not be read. */
@@ -205,7 +158,7 @@ async function execute(
     await session.execute(
       command,
       args,
-      { FETCH: async (response) => onRow(await readRow(response, mailbox)) },
+      { FETCH: async (response) => onRow(await formatMessageResponse(response, mailbox)) },
       { isShared, onRow, ...(onEnd && { onEnd }) },
     );
   } finally {
@@ -223,7 +176,7 @@ function fetchArguments(session: ImapSession, range: string, items: FetchItems):
 }
 
 function itemNames(session: ImapSession, items: FetchItems): Argument[] {
-  const { flags, internalDate, size, bodyStructure, labels, source, headers = [], bodyParts = [] } = items;
+  const { flags, internalDate, size, bodyStructure, labels, source, headers, bodyParts = [] } = items;
   const lastingId = hasCapability(session, 'OBJECTID') ? 'EMAILID' : 'X-GM-MSGID';
   const hasLastingId = lastingId === 'EMAILID' || session.capabilities.has('X-GM-EXT-1');
   return [
@@ -234,9 +187,9 @@ function itemNames(session: ImapSession, items: FetchItems): Argument[] {
     ...(bodyStructure ? [atom('BODYSTRUCTURE')] : []),
     ...(labels && session.capabilities.has('X-GM-EXT-1') ? [atom('X-GM-LABELS')] : []),
     ...(hasLastingId ? [atom(lastingId)] : []),
-    ...headers.map(({ fields, maxLength }) =>
-      body([atom('HEADER.FIELDS'), fields.map((field) => atom(field.toUpperCase()))], { maxLength }),
-    ),
+    ...(headers
+      ? [body([atom('HEADER.FIELDS'), headers.fields.map((field) => atom(field.toUpperCase()))], headers)]
+      : []),
     ...bodyParts.map(({ key, ...piece }) => body([atom(key)], piece)),
     ...(source ? [body([], source === true ? undefined : source)] : []),
   ];

@@ -4,7 +4,6 @@ import { errorCode } from '../../../shared/user-error.ts';
 import { refusalOf } from '../../kit/mail-refusal.ts';
 import { waitAtMost } from '../../kit/waiting/wait-at-most.ts';
 import { type Credentials, RefusedSignIns } from '../refused-sign-ins.ts';
-import { IdleLimit } from './idle-limit.ts';
 import type { ImapClient } from './imap-client.ts';
 
 /** Longer than the interval between checks of an idle mailbox, shorter than any server's timeout. */
@@ -75,7 +74,6 @@ class MailboxConnections {
   /** All connections, both in use and idle. */
   readonly #connections = new Set<ImapClient>();
   #most = USUAL_CONNECTIONS;
-  readonly #idleLimit = new IdleLimit();
   /** Whether the server has refused another connection. */
   #isLimited = false;
   #hasEnded = false;
@@ -206,27 +204,15 @@ class MailboxConnections {
   #rest(client: ImapClient, identity: string): void {
     // Delayed, so that the previous user gets its result first.
     const isReady = otherWork().then(() => client.leaveFolder());
-    const began = Date.now();
     const end = setTimeout(() => this.#drop(kept), KEPT_MS).unref();
-    const { pauseMs } = this.#idleLimit;
-    const signs = pauseMs && setInterval(() => void this.#giveSign(kept), pauseMs).unref();
-    const stopListening = client.onHangUp(() => {
-      this.#idleLimit.noteHangUp(began, kept.since);
-      this.#drop(kept);
-    });
+    const stopListening = client.onHangUp(() => this.#drop(kept));
     const stopWatching = () => {
       clearTimeout(end);
-      clearInterval(signs);
       stopListening();
     };
-    const kept: Resting = { client, identity, since: began, isReady, stopWatching };
+    const kept: Resting = { client, identity, since: Date.now(), isReady, stopWatching };
     this.#resting.push(kept);
     void isReady.then((isUsable) => isUsable || this.#drop(kept));
-  }
-
-  async #giveSign(kept: Resting): Promise<void> {
-    if (await kept.client.answers()) kept.since = Date.now();
-    else this.#drop(kept);
   }
 
   #drop(kept: Resting): void {

@@ -116,7 +116,7 @@ async function isAmongNewest(
   const search = { seq: newest(NEWEST), header: { 'message-id': messageId } };
   if ((await client.search(search)).length > 0) return true;
   if (ownCopyOf(account) !== 'soon') return false;
-  const fields = [{ fields: [FORMER_ID], maxLength: MAX_ID }];
+  const fields = { fields: [FORMER_ID], maxLength: MAX_ID };
   const renamed = await client.fetchBySequence(newest(NEWEST_RENAMED), { uid: true, headers: fields });
   return renamed.some(({ headers }) => headers?.includes(messageId));
 }

@@ -64,7 +64,7 @@ export class ImapSession extends PipelinedConnection {
   }
 
   override async handleResponse(line: Line): Promise<boolean> {
-    if (this.limits.isPassedOver(line.payload, line.literals)) return true;
+    if (this.limits.isPassedOver(line.payload)) return true;
     const onRow = this.currentRequest ? this.currentRequest.options.onRow : undefined;
     const row = onRow && readUsualRow(line.payload, line.literals);
     if (row) {

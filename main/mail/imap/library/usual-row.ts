@@ -9,7 +9,6 @@ const NAME =
 const VALUE = /(?:"([^"\\]*)"|(\{\d+\}\r\n)|([\w$\\.+-]+))(?=[ )])/y;
 /** Deeper nesting occurs only in malicious letters. */
 const MAX_DEPTH = 20;
-const LINE_END = Buffer.from('\r\n');
 
 /**
  * Parses the data of one message in the format that nearly all servers use, many times faster than the library.
@@ -50,7 +49,6 @@ export function readUsualRow(payload: Buffer, literals: readonly Buffer[] = []):
   }
 
   const row: FetchedMessage = { seq: Number(start[1]), uid: 0 };
-  const headers: Buffer[] = [];
   const bodyParts = new Map<string, Buffer>();
   for (let end = ' '; end === ' '; at += 1) {
     NAME.lastIndex = at;
@@ -65,7 +63,7 @@ export function readUsualRow(payload: Buffer, literals: readonly Buffer[] = []):
       else return undefined;
     } else if (section) {
       const content = Buffer.isBuffer(item.value) ? item.value : Buffer.from(String(item.value));
-      if (section.startsWith('H')) headers.push(content, LINE_END);
+      if (section.startsWith('H')) row.headers = content;
       else bodyParts.set(section, content);
     } else if (name === 'INTERNALDATE') row.internalDate = new Date(String(item.value));
     else if (name === 'UID') row.uid = Number(item.value);
@@ -74,7 +72,6 @@ export function readUsualRow(payload: Buffer, literals: readonly Buffer[] = []):
     end = text[at] ?? '';
   }
   if (bodyParts.size > 0) row.bodyParts = bodyParts;
-  if (headers.length > 0) row.headers = Buffer.concat(headers);
   const { uid, size = 0, internalDate = 0 } = row;
   return at === text.length && uid > 0 && size >= 0 && Number(internalDate) >= 0 ? row : undefined;
 }
