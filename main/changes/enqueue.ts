@@ -39,7 +39,8 @@ export function enqueueMessages<Operation extends MessageOperation>(
   const sources = sourcesOf(input);
   if (isProvisional(input)) {
     const findPlace = createPlaceFinder(jobs, latest);
-    if (sources.some((source) => isProvisional(findPlace(source)))) throw unknownPlace();
+    // Those that left the mailbox meanwhile have no place.
+    if (sources.every((source) => isProvisional(findPlace(source)))) throw unknownPlace();
   }
   const destination = target === undefined ? undefined : latest(target);
   const messages = sources.map((source): QueuedMessage => {

@@ -17,9 +17,10 @@ import type {
 } from './mail-mutation.ts';
 import { unknownPlace } from './message-places.ts';
 import { afterApplied, afterRefused } from './message-settlement.ts';
+import { withFoundPlaces } from './moved-places.ts';
 import { jobsOf, pruneJobs } from './queued-jobs.ts';
 import { hasWork, type ReadyJob, readyJob } from './ready-job.ts';
-import { findMovedMessages, followMovedMessages, type NewPlace } from './reminder-places.ts';
+import { followMovedMessages } from './reminder-places.ts';
 import { judge, postpone, type Verdict } from './retry.ts';
 import { isFolderChangeDone, type ServerCheck } from './server-check.ts';
 import { tellFailure } from './told-failure.ts';
@@ -37,7 +38,7 @@ export type JobDependencies = ProfileStore & {
   requireAnswer: (account: MailAccount) => Promise<unknown>;
 };
 
-type Success = { ready?: ReadyJob; result: MutationResult; found?: NewPlace[] };
+type Success = { ready?: ReadyJob; result: MutationResult };
 type Failure = { ready?: ReadyJob; error: unknown };
 type Outcome = Success | (Failure & { verdict: Verdict });
 
@@ -107,18 +108,14 @@ export function createJobProcessor(
       if (!isRepeated) begun.add(account.id);
       asked.add(job.id);
       const result = (await execute(account, { ...ready.job, mayBeDone }, signal)) ?? {};
-      return { ready, result, found: await findReminded(account, ready, result) };
+      if (ready.job.messages === undefined) return { ready, result };
+      // The change is done, so it isn't repeated if the search fails.
+      const search = withFoundPlaces(server, account, ready as ReadyJob<MessageJob>, result);
+      return { ready, result: await search.catch(() => result) };
     } catch (error) {
       if (job.folderChange) return await afterFolderFailure(account, job, error);
       return { ...(ready && { ready }), error };
     }
-  }
-
-  /** If a reminder can't find its moved message, the move must not be repeated. */
-  async function findReminded(account: MailAccount, ready: ReadyJob, result: MutationResult) {
-    if (ready.job.messages === undefined) return [];
-    const done = ready as ReadyJob<MessageJob>;
-    return findMovedMessages(await load(), account, done, result, server).catch(() => []);
   }
 
   /**
@@ -153,14 +150,14 @@ export function createJobProcessor(
     profile: ProfileDocument,
     account: MailAccount,
     stored: MailMutationJob,
-    { ready, result, found = [] }: Success,
+    { ready, result }: Success,
   ): void {
     const jobs = profile.mailMutations ?? [];
     const { carriedOutAt = Date.now() } = result;
     if (!stored.folderChange) {
       const done = ready as ReadyJob<MessageJob>;
       profile.mailMutations = afterApplied(jobs, stored, done, result, carriedOutAt);
-      followMovedMessages(profile, account.id, done.job.input, [...(result.undo ?? []), ...found]);
+      followMovedMessages(profile, account.id, done.job.input, result.undo ?? []);
       if (done.uids.includes('lost')) noteFailure(profile, stored, unknownPlace());
       return;
     }

@@ -41,11 +41,13 @@ function appliedMessages(
     const uid = uids[index];
     const isApplied = typeof uid === 'number' && applied.has(uid);
     if (!message.target) return isApplied ? [message] : [];
-    // A `gone` message may have been moved by an earlier attempt whose answer was lost. It has left its folder.
-    if (!isApplied) return uid === 'elsewhere' || uid === 'lost' ? [] : [message];
-    const place =
-      result.moved === false ? { ...job.input, uid } : (newPlaces.get(uid) ?? knownPlace(message, result));
-    const labels = newPlaces.get(uid)?.labels;
+    if (uid === 'elsewhere' || uid === 'lost') return [];
+    // Others may have been moved by an earlier attempt whose answer was lost. They have left their folder.
+    if (typeof uid !== 'number') return [message];
+    const told = newPlaces.get(uid);
+    const stays = isApplied && result.moved === false;
+    const place = stays ? { ...job.input, uid } : (told ?? (isApplied && knownPlace(message, result)));
+    const labels = told?.labels;
     return [place ? { ...message, real: messagePlace(place), ...(labels && { labels }) } : message];
   });
 }

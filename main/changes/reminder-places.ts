@@ -4,11 +4,8 @@ import type { MailReminderCreation } from '../../shared/reminders/reminder-check
 import { reminderMailbox } from '../accounts/mailbox-identity.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { isOwnLogin } from './carried-changes.ts';
-import type { MessageJob, MutationResult } from './mail-mutation.ts';
 import { isUniqueNumber } from './numbering.ts';
 import { isPending, jobsOf } from './queued-jobs.ts';
-import type { ReadyJob } from './ready-job.ts';
-import { findMessages, type ServerCheck } from './server-check.ts';
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
@@ -77,36 +74,6 @@ export function isMoving(profile: ProfileDocument, account: MailAccount): boolea
   return jobsOf(profile, account).some(
     (job) => isPending(job) && (job.folderChange || job.messages.some(({ target }) => target)),
   );
-}
-
-/** Finds the reminders' messages whose new place the server didn't report or whose answer was lost. */
-export async function findMovedMessages(
-  profile: ProfileDocument,
-  account: MailAccount,
-  { job, uids }: ReadyJob<MessageJob>,
-  { destination, undo = [] }: MutationResult,
-  server: ServerCheck,
-): Promise<NewPlace[]> {
-  const told = new Set(undo.map(({ sourceUid }) => sourceUid));
-  const reminded = new Set(
-    remindedPlaces(profile)
-      .filter((place) => isIn(place, account.id, job.input) && !told.has(place.uid))
-      .map(({ uid }) => uid),
-  );
-  const lost = job.messages.flatMap(({ target, summary }, index) => {
-    const sourceUid = uids[index];
-    const isReminded = typeof sourceUid === 'number' && reminded.has(sourceUid);
-    return isReminded && target && summary?.messageId
-      ? [{ sourceUid, messageId: summary.messageId, folder: destination ?? target.folder }]
-      : [];
-  });
-  const [first] = lost;
-  if (!first) return [];
-  const places = await findMessages(server, account, first.folder, lost);
-  return lost.flatMap(({ sourceUid, messageId }) => {
-    const place = places.get(messageId);
-    return place ? [{ ...place, sourceUid }] : [];
-  });
 }
 
 type FromFolder = Pick<MessagePlace, 'folder' | 'uidValidity'>;

@@ -6,7 +6,8 @@ import type { MailProvider } from '../mail/mail-provider.ts';
 import type { FolderChangePlan } from './mail-mutation.ts';
 
 const PAGE_SIZE = 100;
-const MAX_PAGES = 20;
+/** How many letters may have come into the folder since. */
+const LATER_LETTERS = 400;
 
 /** Checks on the server whether a change whose answer was lost has been carried out. */
 export type ServerCheck = Pick<MailProvider, 'listFolders' | 'listMessages'>;
@@ -31,7 +32,12 @@ export async function findMessages(
 ): Promise<Map<string, MessagePlace>> {
   const wanted = new Set(messages.map(({ messageId }) => messageId));
   const places = new Map<string, MessagePlace>();
-  for await (const { message, place } of newestMessages(server, account, folder)) {
+  for await (const { message, place } of newestMessages(
+    server,
+    account,
+    folder,
+    wanted.size + LATER_LETTERS,
+  )) {
     const { messageId } = message;
     if (wanted.has(messageId) && !places.has(messageId)) places.set(messageId, place);
     if (places.size === wanted.size) break;
@@ -40,9 +46,9 @@ export async function findMessages(
 }
 
 /** Yields the newest messages of a folder, up to a limit. The highest UIDs come first. */
-async function* newestMessages(server: ServerCheck, account: MailAccount, folder: string) {
+async function* newestMessages(server: ServerCheck, account: MailAccount, folder: string, limit: number) {
   let position: ListPosition | null | undefined;
-  for (let page = 0; page < MAX_PAGES && position !== null; page += 1) {
+  for (let seen = 0; seen < limit && position !== null; seen += PAGE_SIZE) {
     const { messages, next } = await server.listMessages(account, {
       folder,
       exactFolder: true,

@@ -1,0 +1,36 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { MessageJob, MutationResult } from './mail-mutation.ts';
+import { isProvisional } from './numbering.ts';
+import type { ReadyJob } from './ready-job.ts';
+import { findMessages, type ServerCheck } from './server-check.ts';
+
+/**
+ * Adds the new places of moved messages that the server didn't report: some servers can't, and answers get lost. Without
+ * them, the move can't be undone and reminders can't follow.
+ */
+export async function withFoundPlaces(
+  server: ServerCheck,
+  account: MailAccount,
+  { job, uids }: ReadyJob<MessageJob>,
+  result: MutationResult,
+): Promise<MutationResult> {
+  const { undo = [], destination, moved, applied = [] } = result;
+  const known = new Set([...undo.map(({ sourceUid }) => sourceUid), ...(moved === false ? applied : [])]);
+  const lost = job.messages.flatMap(({ target, summary }, index) => {
+    const sourceUid = uids[index];
+    const isLost = typeof sourceUid === 'number' && !known.has(sourceUid) && target && isProvisional(target);
+    return isLost && summary?.messageId
+      ? [{ sourceUid, messageId: summary.messageId, folder: destination ?? target.folder }]
+      : [];
+  });
+  const [first] = lost;
+  if (!first) return result;
+  const places = await findMessages(server, account, first.folder, lost);
+  const found = lost.flatMap(({ sourceUid, messageId }) => {
+    const { folder, uid, uidValidity = '' } = places.get(messageId) ?? {};
+    return folder !== undefined && uid !== undefined
+      ? [{ sourceUid, folder, uid, uidValidity, destination: job.input.folder }]
+      : [];
+  });
+  return { ...result, undo: [...undo, ...found] };
+}
