@@ -256,6 +256,32 @@ test.each(['here', 'on another device'])(
   },
 );
 
+test.each([[[]], [['UIDPLUS'] as const]])(
+  'undoing a move brings back the letters that still exist (extensions missing on the server: %j)',
+  async (without) => {
+    await using plain = await startDovecot({ users: [user], without });
+    await plain.addMessages(user.email, 'INBOX', subjects.map(letter));
+    const [here, there] = [startProgram(plain), startProgram(plain)];
+    await here.page.listFolders(here.account.id);
+    const shown = await here.page.list(here.account, 'INBOX');
+    const actOn = (summary: MessageSummary, action: 'archive' | 'trash') => ({
+      ...refOf(summary),
+      action,
+      summary,
+    });
+    await there.page.batchMessages(shown.slice(0, 1).map((summary) => actOn(summary, 'trash')));
+    await there.settle();
+    const results = await here.page.batchMessages(shown.map((summary) => actOn(summary, 'archive')));
+    await here.settle();
+    expect(await here.list('Архив')).toEqual(['два', 'один']);
+    await here.page.batchMessages(results.flatMap(({ undo }) => undo ?? []));
+    await here.settle();
+    expect([await here.list('INBOX'), await here.list('Архив')]).toEqual([['два', 'один'], []]);
+    expect(await here.page.status()).toEqual({ pending: 0, failed: 0 });
+    for (const { page } of [here, there]) await page.queue.stop();
+  },
+);
+
 test('a letter that was just moved can be forwarded with its attachments', async () => {
   const { from, to } = await fill([]);
   const source = [

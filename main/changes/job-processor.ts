@@ -101,7 +101,7 @@ export function createJobProcessor(
   async function attempt(account: MailAccount, job: MailMutationJob): Promise<Success | Failure> {
     let ready: ReadyJob | undefined;
     try {
-      ready = await readyJob(await load(), account, job, server);
+      ready = readyJob(await load(), account, job);
       if (!hasWork(ready)) return { ready, result: { applied: [] } };
       const isRepeated = (job.attempts ?? 0) > 0;
       const mayBeDone = isRepeated || !begun.has(account.id);
@@ -109,9 +109,8 @@ export function createJobProcessor(
       asked.add(job.id);
       const result = (await execute(account, { ...ready.job, mayBeDone }, signal)) ?? {};
       if (ready.job.messages === undefined) return { ready, result };
-      // The change is done, so it isn't repeated if the search fails.
-      const search = withFoundPlaces(server, account, ready as ReadyJob<MessageJob>, result);
-      return { ready, result: await search.catch(() => result) };
+      const moved = ready as ReadyJob<MessageJob>;
+      return { ready, result: await withFoundPlaces(server, account, moved, result) };
     } catch (error) {
       if (job.folderChange) return await afterFolderFailure(account, job, error);
       return { ...(ready && { ready }), error };

@@ -1,12 +1,14 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { MessagePlace } from '../../shared/mail/message.ts';
 import type { MessageJob, MutationResult } from './mail-mutation.ts';
 import { isProvisional } from './numbering.ts';
 import type { ReadyJob } from './ready-job.ts';
+import { isFinal } from './retry.ts';
 import { findMessages, type ServerCheck } from './server-check.ts';
 
 /**
- * Adds the new places of moved messages that the server didn't report: some servers can't, and answers get lost. Without
- * them, the move can't be undone and reminders can't follow.
+ * Adds the new places of moved messages that the server didn't report: some servers can't, and answers get lost. Later
+ * changes, reminders and the undoing of the move need them.
  */
 export async function withFoundPlaces(
   server: ServerCheck,
@@ -25,7 +27,11 @@ export async function withFoundPlaces(
   });
   const [first] = lost;
   if (!first) return result;
-  const places = await findMessages(server, account, first.folder, lost);
+  const places = await findMessages(server, account, first.folder, lost).catch((error: unknown) => {
+    // The next attempt finds no message to move and only searches again.
+    if (undo.length === 0 && !isFinal(error)) throw error;
+    return new Map<string, MessagePlace>();
+  });
   const found = lost.flatMap(({ sourceUid, messageId }) => {
     const { folder, uid, uidValidity = '' } = places.get(messageId) ?? {};
     return folder !== undefined && uid !== undefined

@@ -6,7 +6,6 @@ import type { MailMutationJob, MessageJob, QueuedMessage } from './mail-mutation
 import { createPlaceFinder, placeKey, unknownPlace } from './message-places.ts';
 import { isPresentNumber, isProvisional } from './numbering.ts';
 import { jobsOf } from './queued-jobs.ts';
-import { findMessages, type ServerCheck } from './server-check.ts';
 
 /** A job whose input has the current places of its messages. */
 export type ReadyJob<Job = MailMutationJob> = {
@@ -23,23 +22,16 @@ export function hasWork({ job, uids }: ReadyJob): boolean {
 }
 
 /**
- * Prepares a job for sending by finding the current places of its messages. After an earlier queued move, a message
- * has the UID that the server reported. If that answer was lost, the message is searched for by its Message-ID. One
- * run handles messages of one folder; the others follow in the next run.
+ * Prepares a job for sending by finding the current places of its messages, which earlier queued moves may have changed.
+ * One run handles messages of one folder; the others follow in the next run.
  */
-export async function readyJob(
-  profile: ProfileDocument,
-  account: MailAccount,
-  job: MailMutationJob,
-  server: ServerCheck,
-): Promise<ReadyJob> {
+export function readyJob(profile: ProfileDocument, account: MailAccount, job: MailMutationJob): ReadyJob {
   if (job.messages === undefined) return { job, uids: [] };
   const jobs = jobsOf(profile, account);
   const position = jobs.findIndex(({ id }) => id === job.id);
   const findPlace = createPlaceFinder(jobs.slice(0, position));
   const places = job.messages.map(({ source }) => findPlace(source));
   const isHere = (place: MessagePlace) => isPresentNumber(account, place);
-  await findLost(server, account, job.messages, places);
 
   const first = places.find(isHere);
   const uids = places.map((place, index) => {
@@ -77,25 +69,6 @@ function labelsBefore(jobs: readonly MailMutationJob[]) {
     const moved = source && target && moves.get(placeKey(source));
     return moved && samePath(moved.source.folder, target.folder) ? moved.labels : undefined;
   };
-}
-
-async function findLost(
-  server: ServerCheck,
-  account: MailAccount,
-  messages: readonly QueuedMessage[],
-  places: MessagePlace[],
-): Promise<void> {
-  const lost = places.flatMap((place, index) => {
-    const { messageId } = messages[index]?.summary ?? {};
-    return isProvisional(place) && messageId ? [{ messageId, place, index }] : [];
-  });
-  for (const [folder, group] of Map.groupBy(lost, ({ place }) => place.folder)) {
-    const found = await findMessages(server, account, folder, group);
-    for (const { index, messageId } of group) {
-      const place = found.get(messageId);
-      if (place) places[index] = place;
-    }
-  }
 }
 
 export function inputUids({ operation, input }: MessageJob): number[] {
