@@ -41,6 +41,7 @@ export async function testConnection(
     signal?.throwIfAborted();
     throw connectionCheckError('SMTP', account, error);
   }
+  context.connections.refused.forgetAll();
   return { ok: true, account: publicAccount(account) };
 }
 

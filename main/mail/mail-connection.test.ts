@@ -104,6 +104,16 @@ test('after a refusal because of too many requests, the next sign-in waits unles
   expect(logins).toEqual([expect.stringContaining('secret'), expect.stringContaining('new')]);
 });
 
+test('if the server ends the session of a kept connection, the password is not taken for wrong', async () => {
+  const answers = ['$ OK', '$ NO User is authenticated but not connected.'];
+  await using server = await scripted({ SELECT: () => answers.shift() ?? '$ OK' });
+  const open = () =>
+    withClient(server.context, withPassword, (client) => client.openMailbox('INBOX'), { onlyReads: true });
+  await open();
+  expect(await open()).toMatchObject({ path: 'INBOX' });
+  expect(server.commands.filter((command) => command.startsWith('LOGIN'))).toHaveLength(2);
+});
+
 test('if the server accepts no second sign-in, an operation waits for the connection in use', async () => {
   let signIns = 0;
   const signIn = () => (signIns++ === 0 ? '$ OK' : '$ NO [ALERT] Too many login attempts.');

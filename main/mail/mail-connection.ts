@@ -80,7 +80,8 @@ export async function withClient<Result>(
       return result;
     } catch (error) {
       const refusal = refusalOf(error);
-      if (refusal === 'sign-in') context.connections.refused.note(settings, error);
+      // A kept connection may only have lost its session, which proves nothing about the password.
+      if (refusal === 'sign-in' && !wasKept) context.connections.refused.note(settings, error);
       // If the operation itself fails or the server refuses a command, the connection can still be used.
       giveBack(refusal === undefined ? error instanceof UserError : refusal !== 'sign-in');
       const isLost = refusal === 'sign-in' || !client.isOpen;
@@ -108,9 +109,7 @@ export async function withNewClient<Result>(
     return await closedBy(signal, client, async () => {
       await client.connect();
       signal?.throwIfAborted();
-      const result = await operation(client, direct);
-      context.connections.refused.note(settings);
-      return result;
+      return operation(client, direct);
     });
   } catch (error) {
     signal?.throwIfAborted();
