@@ -48,23 +48,11 @@ export async function fetchMessages(
   /** Filled during the fetch, so that the received part is kept if the connection is lost. */
   messages = new Map<number, FetchedMessage>(),
 ): Promise<FetchedMessage[]> {
-  let answers = 0;
-  let nameless = 0;
-  const collect = collector(command, range, messages);
-  const take = (row: FetchedMessage) => {
-    answers += 1;
-    if (!collect(row)) nameless += 1;
-  };
-
+  const take = collector(command, range, messages);
   const unread = await ask(session, command, range, items, take);
   if (unread.length > 0 && items.bodyStructure) {
     const { bodyStructure, ...rest } = items;
     await ask(session, 'FETCH', unread.join(','), rest, (row) => take({ ...row, bodyStructure: MANY_PARTS }));
-  }
-  // With `changedSince`, all responses may be unrequested notices without UIDs.
-  if (answers > 0 && nameless === answers && !items.changedSince) {
-    // Without this error, all messages would seem to be deleted.
-    throw new ImapFailure('Почтовый сервер прислал неполный ответ.', { code: 'InvalidResponse' });
   }
   return [...messages.values()];
 }
@@ -86,21 +74,17 @@ export async function fetchOnce(
   return [...messages.values()];
 }
 
-/** Merges the server's responses for each message. Returns false for a response without a UID. */
+/** Merges the server's responses for each message, and ignores notices about other messages. */
 function collector(command: 'FETCH' | 'UID FETCH', range: string, messages: Map<number, FetchedMessage>) {
-  const { has, count } = inRange(range);
-  const isAsked = ({ seq, uid }: FetchedMessage) => {
-    if (command === 'UID FETCH') return has(uid);
-    // A faulty server could report any number of messages for the same sequence number.
-    return has(seq) && (messages.has(uid) || messages.size < count);
-  };
-  return (row: FetchedMessage): boolean => {
-    if (!isUid(row.uid)) return false;
-    if (isAsked(row)) {
-      const known = messages.get(row.uid);
-      messages.set(row.uid, known ? mergeFetchRows([known, row]) : row);
-    }
-    return true;
+  const spans = range
+    .split(',')
+    .map((part) => part.split(':').map((end) => (end === '*' ? Infinity : Number(end))));
+  return (row: FetchedMessage): void => {
+    const number = command === 'FETCH' ? row.seq : row.uid;
+    const isAsked = spans.some(([first = 0, last = first]) => number >= first && number <= last);
+    if (!isAsked || !isUid(row.uid)) return;
+    const known = messages.get(row.uid);
+    messages.set(row.uid, known ? mergeFetchRows([known, row]) : row);
   };
 }
 
@@ -199,15 +183,4 @@ function itemNames(session: ImapSession, items: FetchItems): Argument[] {
 function body(section: Argument[], piece?: Piece): Argument {
   const partial = piece && { partial: [piece.start ?? 0, piece.maxLength] };
   return { ...atom('BODY.PEEK'), section, ...partial };
-}
-
-function inRange(range: string): { has(number: number): boolean; count: number } {
-  const spans = range.split(',').map((part) => {
-    const [first = 0, last = first] = part.split(':').map((end) => (end === '*' ? Infinity : Number(end)));
-    return { first, last };
-  });
-  return {
-    has: (number) => spans.some(({ first, last }) => number >= first && number <= last),
-    count: spans.reduce((sum, { first, last }) => sum + last - first + 1, 0),
-  };
 }

@@ -33,7 +33,6 @@ test.each([
   expect(decodeWords(`Re: ${word}`)).toBe(`Re: ${text}`);
 });
 
-const JAPANESE = '82b182f182c982bf82cd814190bf8b818f9182f091978296';
 const CHINESE = 'c4fac8e9a3accfb5cdb3b7a2cbcdb5c4d3cabcfe';
 
 test.each([
@@ -41,8 +40,6 @@ test.each([
   { bytes: Buffer.from(LETTER), announced: 'iso-2022-jp', encoding: 'utf-8' },
   { bytes: Buffer.from('Hello, Anna'), announced: 'utf-16', encoding: 'utf-8' },
   { bytes: encoded(LETTER, 'windows-1251'), announced: 'iso-2022-jp', encoding: 'windows-1251' },
-  { bytes: Buffer.from(JAPANESE, 'hex'), announced: 'gb2312', encoding: 'shift_jis' },
-  { bytes: Buffer.from(JAPANESE, 'hex'), announced: 'iso-2022-jp', encoding: 'shift_jis' },
   { bytes: Buffer.from(CHINESE, 'hex'), announced: 'gb2312', encoding: 'gbk' },
   { bytes: Buffer.from('Счёт', 'utf16le'), announced: 'utf-16', encoding: 'utf-16le' },
 ])('text declared as $announced but written in $encoding is readable', ({ bytes, announced, encoding }) => {

@@ -50,18 +50,8 @@ function fitting(
   }
   const text = new TextDecoder().decode(sample, { stream: true });
   const isUtf8 = !text.includes('\ufffd') && (text.match(/[^\0-\x7f]/g)?.length ?? 0) >= LEAST_UTF8_LETTERS;
-  if (isUtf8) return undefined;
-  if (isJapanese(sample, 'shift_jis')) return new TextDecoder('shift_jis');
   // ISO-2022-JP has no bytes above 127, so other bytes contradict it.
-  if (declared.encoding !== 'iso-2022-jp') return declared;
-  return isJapanese(sample, 'euc-jp') ? new TextDecoder('euc-jp') : undefined;
-}
-
-/** Every Japanese sentence contains some of these letters. */
-function isJapanese(sample: Buffer, charset: string): boolean {
-  const text = new TextDecoder(charset).decode(sample, { stream: true });
-  const count = (letters: RegExp) => text.match(letters)?.length ?? 0;
-  return !text.includes('\ufffd') && count(/[\u3041-\u30f6]/g) > count(/[^\0-\x7f]/g) / 4;
+  return isUtf8 || declared.encoding === 'iso-2022-jp' ? undefined : declared;
 }
 
 function isPlausible(encoding: string, sample: Buffer, bestScore: number): boolean {
