@@ -35,7 +35,7 @@ export type LocalArchive = ReturnType<typeof createLocalArchive>;
 export function createLocalArchive(dependencies: Dependencies) {
   const { load, current, gmailArchive, gmail, remoteMail, archiveChanged } = dependencies;
   const imapArchive = withCarriedCopies(dependencies.archive, load);
-  const formerCopy = createFormerImapCopy({ load, imapArchive, gmail });
+  const formerCopy = createFormerImapCopy({ imapArchive, gmailArchive, gmail });
   const userFirst = createUserFirst(remoteMail);
   const shared = {
     myTurn: userFirst.myTurn,
@@ -55,7 +55,7 @@ export function createLocalArchive(dependencies: Dependencies) {
       archive: gmailArchive,
       mail: gmail,
       loadAccounts: async () => (await load()).accounts.filter(isManagedGmail),
-      otherCopy: formerCopy,
+      formerCopy,
     }),
     isManagedGmail: (accountId) => hasManagedGmail(current(), accountId),
   });

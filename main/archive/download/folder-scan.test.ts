@@ -127,7 +127,7 @@ test.each([
     await mail.testConnection(account).catch(() => {});
     const headersRead = async () => Number(/hdr_count=(\d{3,}) /.exec(await server.log())?.[1]);
     // Each opening compares the newest letter.
-    await expect.poll(headersRead).toBeLessThan(LETTERS + 20);
+    await expect.poll(headersRead).toBeLessThan(1.5 * LETTERS);
   },
 );
 

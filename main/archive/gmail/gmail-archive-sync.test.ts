@@ -8,12 +8,9 @@ import { openTestArchive, putLetter } from '../../../tests/archive/test-archive.
 import { openGmail } from '../../../tests/google-services/gmail-computer.ts';
 import { fillWithHomeMail, plainLetter } from '../../../tests/google-services/gmail-sample-mail.ts';
 import { temporaryFolder } from '../../../tests/owned-process.ts';
-import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
 import { onlyFor, type Play, refused } from '../../../tests/stand-ins/plays.ts';
 import { testMessage } from '../../../tests/test-message.ts';
-import { overImap, reminderMailbox } from '../../accounts/mailbox-identity.ts';
-import { carryMailbox } from '../../connected/carried-mailbox.ts';
-import { withCarriedCopies } from '../carried-copies.ts';
+import { overImap } from '../../accounts/mailbox-identity.ts';
 import { createFormerImapCopy } from '../former-imap-copy.ts';
 import { copyMark } from '../store/copy-mark.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
@@ -41,14 +38,14 @@ async function openComputer(options: { indexFile?: string } = {}) {
   return {
     ...gmail,
     ...{ stored, free, accounts },
-    start(archive = stored.archive, otherCopy?: ReturnType<typeof createFormerImapCopy>) {
+    start(archive = stored.archive, formerCopy?: ReturnType<typeof createFormerImapCopy>) {
       const sync = createGmailArchiveSync({
         archive,
         mail: gmail.archiveSource,
         loadAccounts: async () => accounts,
         describeError: (error) => (error as Error).message,
         unitsPerMinute: Number.POSITIVE_INFINITY,
-        ...(otherCopy && { otherCopy }),
+        ...(formerCopy && { formerCopy }),
       });
       running.push({ [Symbol.asyncDispose]: () => sync.stop() });
       sync.start();
@@ -375,37 +372,23 @@ test("letters stored over IMAP are reused when the mailbox is read through Gmail
     async () => !(await former.archive.findLinked(accountId, ['<0@velmora.test>'], scopes)).partial,
   );
 
-  const first = { accountId, folder: 'INBOX', uidValidity: '7', uid: 1 };
-  const gone = { ...first, uid: 2 };
-  mailbox.deleteForever(all[1]?.id ?? '');
-  const localMailReminders = [first, gone].map((place) => ({
-    ...{ id: 'r', dueAt: '2099-01-01T00:00:00.000Z', revision: 1, status: 'pending' as const },
-    locator: { kind: 'imap' as const, connectionId: accountId, ...place },
-    mailboxIdentity: reminderMailbox(account),
-  }));
-  const profile = createProfileInMemory({ accounts: [account], localMailReminders });
-  await profile.mutate((document) => carryMailbox(document, direct, account));
   const copy = createFormerImapCopy({
-    load: profile.load,
-    imapArchive: withCarriedCopies(former.archive, profile.load),
+    imapArchive: former.archive,
+    gmailArchive: computer.stored.archive,
     gmail: computer.archiveSource,
   });
   const sync = computer.start(undefined, copy);
   await wholeCopy(sync);
   expect(downloads(computer)).toBe(3);
-  // The reminder still has the letter's former place.
-  const place = await copy.findPresentPlace(account, first);
-  expect(place).toMatchObject({ folder: 'INBOX', emailId: all[0]?.id });
-  await profile.mutate(({ localMailReminders: [entry] = [] }) => {
-    Object.assign(entry?.locator ?? {}, { uid: place?.uid, uidValidity: place?.uidValidity });
+  // A reminder still has the letter's former place.
+  const place = await copy.findPresentPlace(account, {
+    accountId,
+    folder: 'INBOX',
+    uidValidity: '7',
+    uid: 1,
   });
-  // Gmail is asked only once about a letter that no longer exists, and no copy is kept for its reminder.
-  expect(await copy.findPresentPlace(account, gone)).toBeUndefined();
-  const asked = computer.google.requests.length;
-  expect(await copy.findPresentPlace(account, gone)).toBeUndefined();
-  expect(computer.google.requests.length).toBe(asked);
+  expect(place).toMatchObject({ folder: 'INBOX', emailId: all[0]?.id });
   sync.wake();
   await vi.waitUntil(async () => (await former.archive.getFolders(accountId)) === null);
-  expect(await former.archive.count(accountId)).toBe(0);
   await expectSame(computer);
 });

@@ -9,7 +9,6 @@ import {
   newDownloadJob,
   REFRESH_MS,
 } from '../download/download-scheduler.ts';
-import { type FailedMessage, isCompleteFolder } from '../store/archive-folder-state.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
 import type { MailArchiveWorker } from '../store/mail-archive-worker.ts';
 import type { GmailArchiveSource } from './archive-source.ts';
@@ -24,13 +23,11 @@ type Options = DownloadOptions & {
   mail: GmailArchiveSource;
   /** The quota units that the download may use per minute, for each mailbox. */
   unitsPerMinute?: number;
-  otherCopy?: OtherCopy;
-};
-/** An older copy of the same mailbox, made over IMAP. */
-type OtherCopy = {
-  lettersOf(account: MailAccount): GmailStep['find'];
-  /** Deletes the older copy when this one is complete. */
-  endAfter(account: MailAccount, isWhole: () => Promise<boolean>): Promise<void>;
+  /** An older copy of the same mailbox, made over IMAP. */
+  formerCopy?: {
+    lettersOf(account: MailAccount): GmailStep['find'];
+    endIfReplaced(account: MailAccount): Promise<void>;
+  };
 };
 
 /** Downloads the connected Gmail mailboxes in the background, in small steps for one mailbox at a time. */
@@ -41,7 +38,7 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
     describeError,
     onChange = () => {},
     myTurn = async () => {},
-    otherCopy,
+    formerCopy,
   } = options;
   const quota = createGmailQuota(options.mail, options.unitsPerMinute);
   const jobs = new Map<string, GmailArchiveJob>();
@@ -59,14 +56,15 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
       }
     },
     async runStep(job, account, signal) {
+      const wasResting = !job.isUnderWay;
       job.isUnderWay = false;
       job.isUnderWay = await runGmailStep(stepOf(job, account, signal)).catch((cause: unknown) => {
         if (errorCode(cause) !== 'GMAIL_API_RESPONSE') throw cause;
         throw new UserError('Gmail вернул неполные данные архива.', { code: 'GMAIL_API_RESPONSE', cause });
       });
       job.failures = 0;
-      // After a failure, this is tried again after the next step.
-      if (!job.isUnderWay) await otherCopy?.endAfter(account, () => isWhole(account)).catch(() => {});
+      // Only after a pause, in which reminders find their letters in the older copy.
+      if (wasResting && !job.isUnderWay) await formerCopy?.endIfReplaced(account).catch(() => {});
       const restMs = quota.restUntil(account.id) - performance.now();
       return job.isUnderWay ? Math.max(CONTINUE_MS, restMs) : REFRESH_MS;
     },
@@ -111,7 +109,7 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
       onChange,
       archive: checkedArchive(archive, check),
       mail: quota.mail,
-      find: otherCopy?.lettersOf(account),
+      find: formerCopy?.lettersOf(account),
       async getCatalog() {
         const { generation } = job;
         const catalog = await quota.mail.archiveCatalog(account, signal);
@@ -124,19 +122,6 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
       },
       isCatalogInvalidated: () => invalidated.has(account.id),
     };
-  }
-
-  async function isWhole({ id }: MailAccount): Promise<boolean> {
-    const folders = (await archive.getFolders(id)) ?? [];
-    const states = await Promise.all(folders.map(({ path }) => archive.getFolder(id, path)));
-    const current = (await loadAccounts()).find((account) => account.id === id);
-    return (
-      current !== undefined &&
-      isConnected(current) &&
-      folders.length > 0 &&
-      // Letters that are too large are in neither copy.
-      states.every((state) => state && isCompleteFolder({ ...state, failed: state.failed.filter(mayArrive) }))
-    );
   }
 
   const wake: MailArchiveWorker['wake'] = (accountId, _path, how = {}) => {
@@ -187,6 +172,5 @@ function copyOf(archive: MailArchive, account: MailAccount): MailArchive {
   return { ...archive, getFolders, count };
 }
 
-const mayArrive = ({ emailId }: FailedMessage) => emailId !== undefined;
 const isConnected = (account: MailAccount) =>
   isManagedGmail(account) && account.cloudConnection?.status === 'connected';

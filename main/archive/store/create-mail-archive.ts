@@ -135,8 +135,6 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
     },
 
     async listPage(accountId, path, uidValidity, options = {}) {
-      // A search may find damaged word filters, which then have to be rebuilt.
-      if (options.query) words.plan(await ready());
       const page = await gatherPage(options, (place, count) => {
         return ask('listBefore', accountId, path, uidValidity, place, count, options.query);
       });

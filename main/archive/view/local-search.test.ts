@@ -93,6 +93,7 @@ test('in an archive from an earlier version a search finds everything, and soon 
   for (const name of ['TRIGGER letter_words_added', 'TRIGGER letter_words_removed', 'TABLE letter_words']) {
     database.exec(`DROP ${name}`);
   }
+  database.exec('PRAGMA user_version = 0');
 
   const archive = await test.reopen();
   expect(await found(archive, 'quicksand')).toEqual([2]);
@@ -132,7 +133,7 @@ test.each([
   { damage: 'cut', sql: 'UPDATE word_packs SET data = substr(data, 1, 20)' },
   { damage: 'foreign', sql: "UPDATE word_packs SET data = 'text'" },
   { damage: 'missing', sql: 'DELETE FROM word_packs' },
-])('word filters that are $damage hide no letter and are rebuilt after a search', async ({ sql }) => {
+])('word filters that are $damage hide no letter', async ({ sql }) => {
   await using test = await openTestArchive({ wordsAfterMs: 0 });
   await test.archive.putAll(SECRETS.map(secretLetter));
   await test.archive.close();
@@ -140,10 +141,5 @@ test.each([
   database.exec(sql);
 
   const archive = await test.reopen();
-  const listed = async () => {
-    const { messages } = await archive.listPage(...folder, { query: 'quicksand' });
-    return messages.map(({ uid }) => uid);
-  };
-  expect(await listed()).toEqual([3, 2, 1]);
-  await vi.waitFor(async () => expect(await listed()).toEqual([2]));
+  expect(await found(archive, 'quicksand')).toEqual([2]);
 });

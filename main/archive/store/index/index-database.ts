@@ -7,12 +7,10 @@ import {
   BASE_SCHEMA,
   CHRONOLOGY_SCHEMA,
   COPIES_SCHEMA,
-  COUNT_SCHEMA,
   THREAD_SCHEMA,
   USAGE_SCHEMA,
   WORDS_SCHEMA,
 } from './schema.ts';
-import { SchemaAddition } from './schema-addition.ts';
 import { createStatements, type Statements } from './statements.ts';
 
 /** New messages change pages all over the database. With a longer log, fewer pages are written twice. */
@@ -24,14 +22,8 @@ const MAX_IDLE_LOG_BYTES = 16 * 1024 * 1024;
 export class IndexDatabase {
   readonly sql: Statements;
   readonly isDateOrdered: boolean;
-  readonly threads: SchemaAddition;
-  /** Finds the copies of a letter in several folders. */
-  readonly copies: SchemaAddition;
-  /** Holds the word filters, which let a search skip letters. */
-  readonly words: SchemaAddition;
   readonly #database: DatabaseSync;
   #keys: ArchiveKeys | undefined;
-  #hasUsage = false;
 
   constructor(path: string, isDateOrdered: boolean) {
     this.isDateOrdered = isDateOrdered;
@@ -43,25 +35,8 @@ export class IndexDatabase {
         PRAGMA wal_autocheckpoint = ${LOG_PAGES};
         PRAGMA journal_size_limit = ${MAX_IDLE_LOG_BYTES};
       `);
-      this.#database.exec(BASE_SCHEMA);
-      this.#database.exec(COUNT_SCHEMA);
-      if (isDateOrdered) this.#database.exec(CHRONOLOGY_SCHEMA);
+      this.#addTables();
       this.sql = createStatements(this.#database);
-      const addition = (isMade: boolean, make: () => void) =>
-        new SchemaAddition(isMade, () => this.transaction(make));
-      this.threads = addition(this.#hasTable('thread_links'), () => {
-        this.#addColumn('messages', 'thread_indexed');
-        this.#database.exec(THREAD_SCHEMA);
-      });
-      this.copies = addition(this.#hasTable('messages_lasting_id'), () => {
-        this.#addColumn('messages', 'lasting_id');
-        this.#database.exec(COPIES_SCHEMA);
-      });
-      const hasWords = this.#hasTable('letter_words') && this.#wordsVersion() === WORDS_VERSION;
-      this.words = addition(hasWords, () => {
-        this.#database.exec(WORDS_SCHEMA);
-        this.#database.exec(`PRAGMA user_version = ${WORDS_VERSION}`);
-      });
     } catch (error) {
       this.#database.close();
       throw error;
@@ -114,30 +89,24 @@ export class IndexDatabase {
     }
   }
 
-  /** Adds the counting of stored bytes, which archives of earlier versions lack. */
-  ensureUsageSchema(): void {
-    if (this.#hasUsage) return;
-    this.transaction(() => {
-      this.#addColumn('messages', 'stored_bytes');
-      this.#addColumn('garbage', 'stored_bytes');
-      // The triggers of earlier versions count no bytes, or those of a shared file several times.
-      if (this.#addColumn('messages', 'contents')) {
-        this.#database.exec(`
-          DROP TRIGGER IF EXISTS message_added_usage;
-          DROP TRIGGER IF EXISTS message_removed;
-        `);
-      }
-      this.#database.exec(USAGE_SCHEMA);
-    });
-    this.#hasUsage = true;
-  }
-
-  #hasTable(name: string): boolean {
-    return this.#database.prepare('SELECT 1 FROM sqlite_master WHERE name = ?').get(name) !== undefined;
-  }
-
-  #wordsVersion(): unknown {
-    return this.#database.prepare('PRAGMA user_version').get()?.user_version;
+  /** Adds all tables that are missing, also to archives of earlier versions. Writes nothing if there are none. */
+  #addTables(): void {
+    const database = this.#database;
+    database.exec('BEGIN');
+    database.exec(BASE_SCHEMA);
+    if (this.isDateOrdered) database.exec(CHRONOLOGY_SCHEMA);
+    for (const column of ['stored_bytes', 'thread_indexed', 'lasting_id'])
+      this.#addColumn('messages', column);
+    this.#addColumn('garbage', 'stored_bytes');
+    // The triggers of earlier versions count no bytes, or those of a shared file several times.
+    if (this.#addColumn('messages', 'contents')) {
+      database.exec('DROP TRIGGER IF EXISTS message_added_usage; DROP TRIGGER IF EXISTS message_removed;');
+    }
+    database.exec(USAGE_SCHEMA + THREAD_SCHEMA + COPIES_SCHEMA);
+    if (database.prepare('PRAGMA user_version').get()?.user_version !== WORDS_VERSION) {
+      database.exec(`${WORDS_SCHEMA} PRAGMA user_version = ${WORDS_VERSION};`);
+    }
+    database.exec('COMMIT');
   }
 
   #addColumn(table: 'messages' | 'garbage', column: string): boolean {

@@ -12,7 +12,6 @@ export function letterCopyOperations(index: IndexDatabase) {
   return {
     /** Returns a copy of each letter from any folder of the account, also from before a new UIDVALIDITY. */
     findCopies(accountId: string, letters: readonly KnownFields[]): (MessageSummary | null)[] {
-      if (!index.copies.ensure()) return letters.map(() => null);
       const account = accountKey(index.keys, accountId);
       return letters.map((letter) => {
         const id = lastingId(letter);
@@ -43,7 +42,7 @@ export function writeLastingId(
   summary: MessageSummary,
 ): void {
   const id = lastingId(summary);
-  if (id === undefined || !index.copies.isMade) return;
+  if (id === undefined) return;
   const number = lastingNumber(index.keys, account, id);
   index.sql.run`UPDATE messages SET lasting_id = ${number} WHERE id = ${message}`;
 }

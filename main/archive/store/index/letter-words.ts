@@ -13,7 +13,6 @@ export function letterWordOperations(index: IndexDatabase) {
   return {
     /** Returns some of the letters that have no word filter yet. */
     lettersWithoutWords(): StoredLetter[] {
-      if (!index.words.ensure()) return [];
       const rows = sql.all`
         SELECT id, blob, data FROM letter_words JOIN messages ON messages.rowid = message
         WHERE pack IS NULL LIMIT ${MADE_UP_TOGETHER}`;
@@ -48,7 +47,6 @@ export function letterWords(message: number, filter: WordFilter, summary: Messag
 
 /** Adds the words of a changed summary to the letter's filter. */
 export function addSummaryWords(index: IndexDatabase, id: string, summary: MessageSummary): void {
-  if (!index.words.isMade) return;
   const stored = index.sql.get`
     SELECT message, pack FROM letter_words JOIN messages ON messages.rowid = message
     WHERE id = ${id} AND pack IS NOT NULL` as { message: number; pack: number } | undefined;

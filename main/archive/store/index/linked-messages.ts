@@ -15,7 +15,6 @@ export function linkedMessageOperations(index: IndexDatabase) {
 
   return {
     findLinked(accountId: string, links: readonly string[], scopes: readonly ThreadScope[]): LinkedMessages {
-      if (!index.threads.ensure()) return { messages: [], partial: true };
       const account = accountKey(index.keys, accountId);
       const epochs = new Set(
         scopes.map(({ path, uidValidity }) => epochKeys(index.keys, accountId, path, uidValidity).epoch),

@@ -134,13 +134,7 @@ export function messageReadingOperations(index: IndexDatabase) {
 
     count(accountId: string): number {
       const account = accountKey(index.keys, accountId);
-      const known = () => sql.get`SELECT messages FROM message_counts WHERE account = ${account}`;
-      if (!known()) {
-        sql.run`
-          INSERT INTO message_counts (account, messages)
-          SELECT ${account}, COUNT(*) FROM messages WHERE account = ${account}`;
-      }
-      return known()?.messages as number;
+      return sql.get`SELECT COUNT(*) AS count FROM messages WHERE account = ${account}`?.count as number;
     },
 
     /** Returns up to `count` messages of a folder, newest first. With a query, only those that may contain its words. */
@@ -154,7 +148,7 @@ export function messageReadingOperations(index: IndexDatabase) {
     ): ListStep {
       const { epoch, origin } = epochKeys(index.keys, accountId, path, uidValidity);
       const position = origin + (place?.uid ?? ABOVE_ALL_UIDS);
-      const pieces = index.words.ensure() ? queryPieces(query) : [];
+      const pieces = queryPieces(query);
       const listed =
         pieces.length > 0
           ? possibleRowsBefore(epoch, position, place, count, pieces)

@@ -45,10 +45,6 @@ export function messageWriteOperations(index: IndexDatabase) {
   return {
     /** Records the names of files before they are created, so that a crash leaves no unknown file. */
     stage(blobs: readonly string[]): void {
-      index.ensureUsageSchema();
-      index.threads.ensure();
-      index.words.ensure();
-      index.copies.ensure();
       index.transaction(() => {
         for (const blob of blobs) sql.run`INSERT INTO staging (blob) VALUES (${blob})`;
       });
@@ -89,7 +85,7 @@ export function messageWriteOperations(index: IndexDatabase) {
           if (file.words) words.push(letterWords(message, file.words, summary));
           return hasReplaced;
         });
-        if (index.words.isMade) writeWords(index, words);
+        writeWords(index, words);
         return haveReplaced.includes(true);
       });
     },
@@ -176,7 +172,7 @@ function insertMessage(
     VALUES (${id}, ${account}, ${folder}, ${epoch}, ${position}, ${blob}, ${data}, ${storedBytes}, ${contents})`;
   writeChronology(index, place, stored);
   writeLastingId(index, account, id, stored);
-  if (index.threads.isMade && linksNow) writeThreadLinks(index, account, id, stored);
+  if (linksNow) writeThreadLinks(index, account, id, stored);
   sql.run`DELETE FROM staging WHERE blob = ${blob}`;
   return { message: Number(lastInsertRowid), hasReplaced: replaced > 0 };
 }
@@ -214,7 +210,7 @@ function updateSummary(
   if (differs('subject') || differs('from') || differs('to') || differs('preview')) {
     addSummaryWords(index, row.id, summary);
   }
-  if (index.threads.isMade && (differs('messageId') || differs('references') || differs('inReplyTo'))) {
+  if (differs('messageId') || differs('references') || differs('inReplyTo')) {
     writeThreadLinks(index, row.account, row.id, summary);
   }
   return true;

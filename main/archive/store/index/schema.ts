@@ -41,26 +41,8 @@ export const BASE_SCHEMA = `
   CREATE TABLE IF NOT EXISTS staging (blob TEXT PRIMARY KEY);
   CREATE TABLE IF NOT EXISTS garbage (blob TEXT PRIMARY KEY);
 
-  CREATE TRIGGER IF NOT EXISTS message_removed AFTER DELETE ON messages BEGIN
-    INSERT OR IGNORE INTO garbage (blob) VALUES (OLD.blob);
-  END;
   CREATE TRIGGER IF NOT EXISTS archive_scan_seen_removed AFTER DELETE ON messages BEGIN
     DELETE FROM archive_scan_seen WHERE epoch = OLD.epoch AND position = OLD.position;
-  END;
-`;
-
-/**
- * Caches the number of messages of each account once it has been asked for, because counting takes longer the more
- * there are. The cache is in memory only and follows every transaction.
- */
-export const COUNT_SCHEMA = `
-  PRAGMA temp_store = MEMORY;
-  CREATE TEMP TABLE message_counts (account TEXT PRIMARY KEY, messages INTEGER NOT NULL);
-  CREATE TEMP TRIGGER message_counted AFTER INSERT ON main.messages BEGIN
-    UPDATE message_counts SET messages = messages + 1 WHERE account = NEW.account;
-  END;
-  CREATE TEMP TRIGGER message_uncounted AFTER DELETE ON main.messages BEGIN
-    UPDATE message_counts SET messages = messages - 1 WHERE account = OLD.account;
   END;
 `;
 

@@ -12,7 +12,6 @@ export function storageUsageOperations(index: IndexDatabase) {
   return {
     /** Counts some of the messages stored uncounted by earlier versions. Returns false when none is left. */
     measureMessages(): boolean {
-      index.ensureUsageSchema();
       const rows = sql.all`
         SELECT id, account, blob, data FROM messages
         WHERE stored_bytes IS NULL ORDER BY id LIMIT ${QUERY_BATCH}` as (MessageRow & { account: string })[];
@@ -34,7 +33,6 @@ export function storageUsageOperations(index: IndexDatabase) {
 
     /** Returns the next letters that share a file, in the order of `contents`. */
     sharedFiles(after: number): { contents: number; blobs: string[] } | undefined {
-      index.ensureUsageSchema();
       const row = sql.get`
         SELECT contents, json_group_array(blob) AS blobs FROM messages
         WHERE contents > ${after} GROUP BY contents HAVING COUNT(*) > 1 ORDER BY contents LIMIT 1`;

@@ -29,7 +29,6 @@ export function threadCountOperations(index: IndexDatabase) {
   return {
     /** `anchors` is a JSON list of `ThreadAnchor`. */
     countThreads(accountId: string, anchors: string, scopes: readonly ThreadScope[]): ThreadCounts {
-      if (!index.threads.ensure()) return { counts: [], isPending: false };
       const isPending =
         index.sql.get`SELECT 1 FROM messages WHERE thread_indexed IS NULL LIMIT 1` !== undefined;
       const counter = new ThreadCounter(index, accountId, scopes, isPending);

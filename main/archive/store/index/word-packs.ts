@@ -41,24 +41,15 @@ export function readPack(index: IndexDatabase, pack: number): LetterWords[] {
   return bytes ? unpacked(bytes) : [];
 }
 
-/** Decrypts a pack. If it is damaged, it is dropped and its letters are read again later. */
+/** Decrypts a pack. If it is damaged, searches open all of its letters. */
 function openPack(index: IndexDatabase, pack: number): Buffer | undefined {
   const sealed = index.sql.get`SELECT data FROM word_packs WHERE id = ${pack}`?.data as Uint8Array;
   try {
     return decryptBytes(index.keys.metadata, IDENTITY, sealed);
   } catch {
-    forgetPack(index, pack);
     return undefined;
   } finally {
     release(sealed);
-  }
-}
-
-function forgetPack({ sql }: IndexDatabase, pack: number): void {
-  try {
-    sql.run`UPDATE letter_words SET pack = NULL WHERE pack = ${pack}`;
-  } catch {
-    // On a full disk, the next search tries again.
   }
 }
 
