@@ -42,11 +42,11 @@ const quick: Measure[] = [
   archiveStore,
   archiveSearch,
   archiveDownload,
-  archiveGrowth,
   archiveWrites,
 ];
 /** These run only by name. The time is in minutes. */
 const long: { measure: Measure; minutes: number }[] = [
+  { measure: archiveGrowth, minutes: 10 },
   { measure: idleProcessorTime, minutes: 12 },
   { measure: idleLine, minutes: 22 },
   { measure: workingDay, minutes: 42 },
