@@ -43,8 +43,6 @@ export function playJobs(
   const byPlace = new Map<string, { ref: MessagePlace; projected: ProjectedMessage }>();
   const observations = new Map(observed.map((entry) => [referenceKey(entry), entry]));
   const listedByMessageId = new Map<string, ProjectedMessage>();
-  /** Messages moved by the server to a place that it didn't report. */
-  const lost = new Set<ProjectedMessage>();
   for (const message of listed) {
     const projected = track(message, message.folder);
     if (message.messageId) listedByMessageId.set(copyKey(message, message.folder), projected);
@@ -134,10 +132,9 @@ export function playJobs(
     keepPlace(destination, current);
     keepPlace(target, current);
     current.moved = job;
-    current.gone = destination.folder === DELETED_FOLDER;
+    // After a completed move, a message without a new place no longer exists or can only be listed by the server.
+    current.gone = destination.folder === DELETED_FOLDER || !(isPending(job) || real);
     observe(current.message, current.message);
-    if (!isPending(job) && !real) lost.add(current);
-    else lost.delete(current);
   }
 
   /** The folder of a role such as "Trash" may have been unknown when the move was queued. */
@@ -149,19 +146,6 @@ export function playJobs(
   function findListed(moved: ProjectedMessage | undefined, folder: string): ProjectedMessage | undefined {
     const found = moved && listedByMessageId.get(copyKey(moved.message, folder));
     return found?.gone ? undefined : found;
-  }
-
-  /** Finds messages that the server now lists under UIDs it hadn't reported. */
-  function findLost(): void {
-    for (const projected of lost) {
-      const found = findListed(projected, projected.message.folder);
-      if (found === projected) continue;
-      projected.gone = true;
-      if (!found) continue;
-      found.brought = true;
-      replace(projected, found);
-    }
-    lost.clear();
   }
 
   function changeFlags(queued: QueuedMessage, changes: NonNullable<MailMutationJob['changes']>): void {
@@ -204,14 +188,12 @@ export function playJobs(
   }
 
   for (const job of jobs) {
-    if (isPending(job)) findLost();
     if (job.folderChange) changeFolder(job);
     for (const queued of job.messages ?? []) {
       if (queued.target) move(queued, queued.target, job);
       else if (job.changes) changeFlags(queued, job.changes);
     }
   }
-  findLost();
   return { messages, observed: [...observations.values()] };
 }
 
