@@ -53,7 +53,6 @@ export function createMailServers(receive: (letter: ArrivedLetter) => void) {
             close: () => {},
             leaveFolder: async () => true,
             answers: async () => true,
-            onHangUp: () => () => {},
             listFolders: async () => [SENT_FOLDER],
             openMailbox: () => outside(async () => folder()),
             search: ({ header }) =>

@@ -116,8 +116,6 @@ export type ImapClient = {
   append(path: string, message: Uint8Array, flags: string[]): Promise<void>;
   /** Calls the listener for every message removed from the open folder. Returns a function that stops it. */
   onExpunge(listener: () => void): () => void;
-  /** Calls the listener when the server closes the connection. Returns a function that stops it. */
-  onHangUp(listener: () => void): () => void;
 };
 
 /** The time limit for the server's reply to LOGOUT. All work is done by then. */
@@ -232,14 +230,6 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
       const { session } = connection;
       session.on('expunge', listener);
       return () => session.off('expunge', listener);
-    },
-    onHangUp(listener) {
-      const { session } = connection;
-      const onClose = () => {
-        if (!session.isGivenUp) listener();
-      };
-      session.on('close', onClose);
-      return () => session.off('close', onClose);
     },
   };
   return client;

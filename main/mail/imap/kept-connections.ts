@@ -35,8 +35,8 @@ type Resting = {
   since: number;
   /** Whether it can be used again. */
   isReady: Promise<boolean>;
-  /** Removes its timers and listeners. */
-  stopWatching(): void;
+  /** Closes it when it has been idle for too long. */
+  timer: NodeJS.Timeout;
 };
 type Lent = {
   client: ImapClient;
@@ -130,8 +130,8 @@ class MailboxConnections {
   }
 
   closeResting(): void {
-    for (const { client, stopWatching } of this.#resting.splice(0)) {
-      stopWatching();
+    for (const { client, timer } of this.#resting.splice(0)) {
+      clearTimeout(timer);
       void this.#close(client);
     }
   }
@@ -141,8 +141,8 @@ class MailboxConnections {
       // The connection used last is the most likely to be alive. The others may time out.
       const kept = this.#resting.pop();
       if (!kept) return undefined;
-      const { client, since, isReady, stopWatching } = kept;
-      stopWatching();
+      const { client, since, isReady, timer } = kept;
+      clearTimeout(timer);
       const isTrusted = Math.abs(Date.now() - since) < TRUSTED_MS;
       const isUsable =
         kept.identity === identity &&
@@ -204,23 +204,12 @@ class MailboxConnections {
   #rest(client: ImapClient, identity: string): void {
     // Delayed, so that the previous user gets its result first.
     const isReady = otherWork().then(() => client.leaveFolder());
-    const end = setTimeout(() => this.#drop(kept), KEPT_MS).unref();
-    const stopListening = client.onHangUp(() => this.#drop(kept));
-    const stopWatching = () => {
-      clearTimeout(end);
-      stopListening();
-    };
-    const kept: Resting = { client, identity, since: Date.now(), isReady, stopWatching };
+    const timer = setTimeout(() => {
+      this.#resting.splice(this.#resting.indexOf(kept), 1);
+      void this.#close(client);
+    }, KEPT_MS).unref();
+    const kept: Resting = { client, identity, since: Date.now(), isReady, timer };
     this.#resting.push(kept);
-    void isReady.then((isUsable) => isUsable || this.#drop(kept));
-  }
-
-  #drop(kept: Resting): void {
-    const index = this.#resting.indexOf(kept);
-    if (index === -1) return;
-    this.#resting.splice(index, 1);
-    kept.stopWatching();
-    void this.#close(kept.client);
   }
 
   async #close(client: ImapClient): Promise<void> {
