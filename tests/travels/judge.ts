@@ -48,6 +48,8 @@ export function createJudge() {
 
   const faults: string[] = [];
   const orderJudge = createOrderJudge();
+  /** Settings made alike by hand are no longer alike once the person has changed one of them. */
+  let hasChangedHabits = false;
   const mailboxesOf = new Map<string, readonly string[]>();
 
   const isReplaced = ({ changes }: Thing, change: Change) => changes.some(({ over }) => over.has(change));
@@ -127,6 +129,7 @@ export function createJudge() {
         const alike = changes.filter((change) => change.value === value);
         let change = alike.findLast((one) => !isReplaced(thing, one));
         if (action) {
+          if (last && isHabitual(text)) hasChangedHabits = true;
           const over = new Set(last && [last, ...last.over]);
           // A value that was there before can return and go again without another computer noticing it.
           const isOpen = isHabitual(text) || alike.length > 0;
@@ -204,7 +207,7 @@ export function createJudge() {
       });
       const doubled = [...screens].flatMap(([computer, { shown }]) => {
         const texts = shown.map(({ section, mailbox, name, value }) =>
-          [section, mailbox, isHabitual(name) ? withoutMaker(name) : name, value].join(' · '),
+          [section, mailbox, hasChangedHabits ? name : withoutMaker(name), value].join(' · '),
         );
         return texts.flatMap((text, index) =>
           texts.indexOf(text) < index ? [`${text} is there twice on ${computer}`] : [],

@@ -1,4 +1,5 @@
 import type { JsonRecord } from '../../../shared/records.ts';
+import { sameJson } from '../../kit/input/json-document.ts';
 import { type Agreement, agreedOn, withSettled } from './agreement.ts';
 import { compare, type Differences, type Terms } from './compare.ts';
 import { withConsequences } from './consequences.ts';
@@ -47,8 +48,8 @@ export function meet(
     pushed: (push: readonly Change[]): JsonRecord => withChanges(there, push),
     /** Returns the values of both sides once they have stored these settings. */
     outcome: (settings: JsonRecord, next: JsonRecord): Both => ({
-      own: met(valuesIn({ ...here, settings })),
-      theirs: met(valuesIn({ ...there, settings: next })),
+      own: sameJson(settings, here.settings) ? before : met(valuesIn({ ...here, settings })),
+      theirs: next === there.settings ? theirs : met(valuesIn({ ...there, settings: next })),
     }),
     /** `settled`: the user has decided there. What still has no room stays different. */
     agreed: (agreed: Agreement, { own, theirs }: Both, settled: readonly Address[] = []): Agreement =>

@@ -44,7 +44,7 @@ import {
   signaturesTrouble,
   tooLong,
 } from './single-values.ts';
-import { type Address, stepsOf } from './values.ts';
+import type { Address } from './values.ts';
 
 const { accountIds: _, ...notices } = notificationPreferences({}, []);
 
@@ -210,7 +210,7 @@ export const ALL_SETTINGS = Object.entries<Setting>(SETTINGS).map(([name, settin
 /** All settings together: the form of a server copy, of the shared document and of a profile's settings. */
 export const ALL: Form = fields(Object.fromEntries(ALL_SETTINGS.map(({ name, form }) => [name, form])));
 
-export const sectionOf = (address: Address) => stepsOf(address)[0] ?? '';
+export const sectionOf = (address: Address) => address.split('\n', 1)[0] ?? '';
 const settingAt = (address: Address) => (SETTINGS as Record<string, Setting>)[sectionOf(address)];
 export const labelOf = (address: Address) => settingAt(address)?.label ?? '';
 export const isOnlyIn = (way: 'copy' | 'document', address: Address) => settingAt(address)?.only === way;

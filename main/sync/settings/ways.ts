@@ -4,9 +4,9 @@ import { isHandedOver } from '../../settings/handed-over-rules.ts';
 import { accountRefs } from '../../settings/mailbox-scope.ts';
 import { refFor } from './stored-settings.ts';
 import { isOnlyIn, sectionOf } from './synced-settings.ts';
-import { type Address, stepsOf } from './values.ts';
+import type { Address } from './values.ts';
 
-const REFERENCE = /^[0-9a-f]{64}$/;
+const REFERENCE = /(?<=^|\n)[0-9a-f]{64}(?=\n|$)/;
 
 /** Returns the mailbox that a value belongs to, if any. Only the value of a search or rule tells it. */
 export function mailboxOf(address: Address, value?: unknown): string | undefined {
@@ -14,7 +14,7 @@ export function mailboxOf(address: Address, value?: unknown): string | undefined
     accountId?: string;
     criteria?: { accountId?: string };
   };
-  return stepsOf(address).find((step) => REFERENCE.test(step)) ?? accountId ?? criteria?.accountId;
+  return REFERENCE.exec(address)?.[0] ?? accountId ?? criteria?.accountId;
 }
 
 /**

@@ -57,9 +57,10 @@ export function movedFromCopy(profile: ProfileDocument, { stored }: Names, docum
     /** Returns what the copy still has, although it was deleted. `allOwn` reads all values of this computer. */
     deleted(theirs: Values, allOwn: () => Values): unknown[] {
       const missing = Object.keys(copied).filter((address) => {
+        if (theirs.has(address)) return false;
         const mailbox = mailboxOf(address);
         const isShared = mailbox === undefined || stored.has(mailbox);
-        return !theirs.has(address) && isShared && !isOnlyIn('copy', address);
+        return isShared && !isOnlyIn('copy', address);
       });
       const own = missing.length > 0 ? allOwn() : new Map();
       const gone = missing.filter((address) => !own.has(address)).map(inDocument);

@@ -33,7 +33,7 @@ export type MergePlan = {
   changesDocument: boolean;
   isSettled: boolean;
   /** Stored before the document is sent. */
-  write: UnansweredWrites['writes'][number];
+  write(): UnansweredWrites['writes'][number];
   store(profile: ProfileDocument): void;
   /** True if the service's data were reset. */
   isReset: boolean;
@@ -101,7 +101,7 @@ export function planMerge(
     changesProfile,
     changesDocument,
     isSettled: !changesDocument && !changesProfile && sameJson(record, agreement),
-    write: { mark, agreed: meeting.agreed(agreed, { own: meeting.before, theirs: outcome.theirs }) },
+    write: () => ({ mark, agreed: meeting.agreed(agreed, { own: meeting.before, theirs: outcome.theirs }) }),
     store,
     isReset,
   };
@@ -180,7 +180,8 @@ export function commitMerge(profile: ProfileDocument, plan: MergePlan, before: P
 }
 
 /** Records the write, so that a later run can recognise it. Returns false if it is already recorded. */
-export function noteWrite(profile: ProfileDocument, { write }: MergePlan): boolean {
+export function noteWrite(profile: ProfileDocument, plan: MergePlan): boolean {
+  const write = plan.write();
   const { writes = [] } = profile.sharedSettingsUnanswered ?? {};
   if (writes.some(({ mark }) => mark === write.mark)) return false;
   profile.sharedSettingsUnanswered = { writes: withWrite(writes, write) };
