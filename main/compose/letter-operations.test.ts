@@ -150,28 +150,32 @@ test('the service gets clean addresses without separators and invisible characte
   expect(world.service.malformed).toEqual([]);
 });
 
-test('text added to a letter already sent by another device is kept, and sent only after a question', async () => {
-  const [a, b] = [buy('A'), buy('B')];
-  const { id } = await a.saveDraft(newLetter);
-  await a.state();
-  const seen = { ...newLetter, id, revision: 1 };
-  await b.sendMessage({ ...letter, draftId: id, revision: 1 });
-  const copy = { ...newLetter, text: 'Дописано', copyFrom: { id, revision: 1 } };
-  await expect(a.saveDraft({ ...copy, id: crypto.randomUUID() })).rejects.toMatchObject(conflict);
-  for (const act of [
-    a.scheduleDraft({ id, sendAt: inHours(1), revision: 1 }),
-    a.deleteDraft({ id, revision: 1 }),
-  ]) {
-    await expect(act).rejects.toMatchObject({ code: 'draft_sent' });
-  }
-  const own = await a.saveDraft({ ...seen, text: 'Дописано' });
-  expect(own).toMatchObject({ text: 'Дописано', departed: 'sent' });
-  expect(own.id).not.toBe(id);
-  const sending = { ...letter, text: 'Дописано', draftId: own.id };
-  await expect(a.sendMessage(sending)).rejects.toMatchObject({ code: 'mail_delivery_unconfirmed' });
-  await a.sendMessage({ ...sending, isRepeated: true });
-  expect(arrived.map(({ text }) => text)).toEqual(['Тайна', 'Дописано']);
-});
+test.each([
+  { copied: 'copied after its save was refused', isRefused: true },
+  { copied: 'copied at once', isRefused: false },
+])(
+  'text added to a letter that another device has sent, $copied, is sent only after a question',
+  async ({ isRefused }) => {
+    const [a, b] = [buy('A'), buy('B')];
+    const { id } = await a.saveDraft(newLetter);
+    await a.state();
+    const seen = { ...newLetter, id, revision: 1 };
+    await b.sendMessage({ ...letter, draftId: id, revision: 1 });
+    for (const act of [
+      a.scheduleDraft({ id, sendAt: inHours(1), revision: 1 }),
+      a.deleteDraft({ id, revision: 1 }),
+    ]) {
+      await expect(act).rejects.toMatchObject({ code: 'draft_sent' });
+    }
+    if (isRefused) await expect(a.saveDraft({ ...seen, text: 'Дописано' })).rejects.toMatchObject(conflict);
+    const copy = { ...newLetter, text: 'Дописано', copyFrom: { id, revision: 1 } };
+    const own = await a.saveDraft({ ...copy, id: crypto.randomUUID() });
+    const sending = { ...letter, text: 'Дописано', draftId: own.id };
+    await expect(a.sendMessage(sending)).rejects.toMatchObject({ code: 'mail_delivery_unconfirmed' });
+    await a.sendMessage({ ...sending, isRepeated: true });
+    expect(arrived.map(({ text }) => text)).toEqual(['Тайна', 'Дописано']);
+  },
+);
 
 test("a sent letter is reported as sent even if the service's answer is incomplete", async () => {
   const a = buy('A');

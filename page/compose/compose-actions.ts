@@ -5,7 +5,7 @@ import { errorCode } from '../../shared/user-error.ts';
 import type { confirmStep } from '../kit/overlays/confirm.tsx';
 import { fitsLetter } from './attachment-limits.ts';
 import { type ComposeDraftState, composeDraftPayload, createComposeDraft } from './compose-draft.ts';
-import { type ComposeSession, DEPARTURES } from './compose-session.ts';
+import type { ComposeSession } from './compose-session.ts';
 import type { SourceAttachments } from './source-attachments.ts';
 
 const RELEASED_PER_CALL = 20;
@@ -90,7 +90,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
         if (hasEdits && !(await confirm(question, { confirm: 'Закрыть', destructive: true }))) return;
         releaseAllFiles();
       } else if (!(await saveBeforeClosing())) releaseAllFiles();
-      if (session.get().isSaved) return finish(session.get().error || undefined);
+      if (session.get().isSaved) return finish();
       session.finish();
       await releaseFiles();
       onClose();
@@ -99,16 +99,12 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
   const saveDraft = () =>
     session.run('save', async () => {
       await saveWhole();
-      await finish(session.get().error || 'Черновик сохранён');
+      await finish('Черновик сохранён');
     });
 
   /** Asks the user before a letter that may have been delivered already is sent again. */
   async function mayLeave(): Promise<boolean> {
-    const { departed } = session.get();
-    isDeliveryUnconfirmed ||= departed !== undefined;
-    const question = departed
-      ? `${DEPARTURES[departed]} Отправить изменённый текст ещё раз, отдельным письмом?`
-      : 'Письмо могло быть уже отправлено. Уточните у получателя. Отправить ещё раз?';
+    const question = 'Письмо могло быть уже отправлено. Уточните у получателя. Отправить ещё раз?';
     return !isDeliveryUnconfirmed || (await confirm(question, { confirm: 'Отправить' }));
   }
 
@@ -234,19 +230,14 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
     session.run('copy', async () => {
       const { draft, revision } = session.get();
       const forward = sources?.forward();
-      try {
-        await bridge().saveDraft({
-          ...composeDraftPayload(draft),
-          id: crypto.randomUUID(),
-          shared: true,
-          revision: 0,
-          copyFrom: { id: session.id, revision },
-          ...(forward && { forward }),
-        });
-      } catch (failure) {
-        if (errorCode(failure) !== 'draft_conflict') throw failure;
-        return session.keepText();
-      }
+      await bridge().saveDraft({
+        ...composeDraftPayload(draft),
+        id: crypto.randomUUID(),
+        shared: true,
+        revision: 0,
+        copyFrom: { id: session.id, revision },
+        ...(forward && { forward }),
+      });
       await finish('Копия черновика сохранена');
     });
 

@@ -243,35 +243,13 @@ test('a letter that another computer was sending is not called sent because its 
   expect(outcome).toBe('Черновика больше нет. Проверьте папку «Отправленные».');
 });
 
-test('a letter sent by another computer is reported as sent, and newer text is sent only after confirmation', async () => {
+test('a letter sent by another computer is reported as sent', async () => {
   const sent = () => ({ name: 'VelmoraDraftError', code: 'draft_sent', message: 'Письмо отправлено.' });
   const draft = { ...stored, shared: true, revision: 1 } as const;
-  const untouched = compose({ draft, shares: true });
+  const { actions } = compose({ draft, shares: true });
   bridge.scheduleDraft = () => Promise.reject(sent());
-  await untouched.actions.schedule('2100-01-01T10:00', true);
+  await actions.schedule('2100-01-01T10:00', true);
   expect(outcome).toBe('Письмо отправлено');
-
-  const { session, actions } = compose({ draft, shares: true });
-  bridge.saveDraft = () => Promise.reject(conflict());
-  session.edit({ text: 'Дописано' });
-  await time.pass(650);
-  expect(session.get().sharedState).toBe('conflict');
-  bridge.saveDraft = async ({ copyFrom }) => {
-    if (copyFrom) throw conflict();
-    return { ...stored, id: 'own', departed: 'sent' };
-  };
-  await actions.saveCopy();
-  expect(session.get()).toMatchObject({
-    sharedState: undefined,
-    error: expect.stringMatching(/отправлено.*отдельным/),
-  });
-  await actions.send();
-  expect(bridge.sendMessage).not.toHaveBeenCalled();
-  answers = [true];
-  await actions.send();
-  expect(bridge.sendMessage).toHaveBeenCalledWith(
-    expect.objectContaining({ draftId: 'own', isRepeated: true }),
-  );
 });
 
 test('a forwarded letter takes its attachments along, but is saved only after a change', async () => {

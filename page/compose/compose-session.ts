@@ -1,6 +1,6 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
-import type { Departure, PublicDraft } from '../../shared/compose/draft.ts';
+import type { PublicDraft } from '../../shared/compose/draft.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
 import { errorMessage } from '../kit/process/error-message.ts';
 import { createStore } from '../kit/state/store.ts';
@@ -26,8 +26,6 @@ export type ComposeSessionState = {
   revision: number;
   /** True if the draft is still only on this computer and will be moved to the service by itself. */
   isOnItsWay: boolean;
-  /** Set if the original letter was sent or scheduled without this text. */
-  departed: Departure | undefined;
   /** The id of the unconfirmed sending, which is passed along when the draft is deleted. */
   sendOperationId: string | undefined;
   /** Locks the composer while it is set. */
@@ -56,13 +54,6 @@ type SaveOptions = {
   forced?: boolean;
   /** The attachments of a forwarded letter that the draft takes over. */
   forward?: { source: MessageRef; indices: number[] } | undefined;
-};
-
-/** The message for the user if the original letter was sent or scheduled without this text. */
-export const DEPARTURES: Record<Departure, string> = {
-  scheduled: 'Отправка письма уже запланирована.',
-  sending: 'Письмо уже отправляется.',
-  sent: 'Письмо уже отправлено.',
 };
 
 const AUTOSAVE_DELAY_MS = 650;
@@ -95,7 +86,6 @@ export class ComposeSession {
       shared: continued && continued.shared === true,
       revision: continued?.revision ?? 0,
       isOnItsWay: continued?.isOnItsWay === true,
-      departed: continued?.departed,
       sendOperationId: continued?.sendOperationId,
       sharedState: continued && sharedDraftStatus(continued),
       running: undefined,
@@ -154,7 +144,6 @@ export class ComposeSession {
       shared: stored.shared === true,
       revision: stored.revision ?? 0,
       isOnItsWay: stored.isOnItsWay === true,
-      departed: stored.departed,
       sendOperationId: stored.sendOperationId,
       // Doubt about the delivery lasts until the draft is deleted.
       sharedState:
@@ -178,15 +167,6 @@ export class ComposeSession {
     if (!stored || !isNewer || draft !== baseline || running) return false;
     this.replace(createComposeDraft([], undefined, stored), stored);
     return true;
-  }
-
-  /**
-   * Saves the text after copying the draft was refused. If the original was sent, the text becomes a separate draft;
-   * otherwise the composer is locked again.
-   */
-  async keepText(): Promise<void> {
-    this.#set({ sharedState: undefined });
-    await this.save({ forced: true });
   }
 
   showError(error: string): void {
@@ -332,18 +312,13 @@ export class ComposeSession {
       });
     this.id = answer.id;
     const saved = forward ? { ...draft, attachments: answer.attachments } : draft;
-    const { draft: current, departed } = this.get();
-    if (answer.departed && !departed) {
-      this.#sendFailure = `${DEPARTURES[answer.departed]} Ваши изменения сохранены отдельным черновиком.`;
-      this.showError(this.#sendFailure);
-    }
+    const { draft: current } = this.get();
     this.#set({
       baseline: saved,
       isSaved: true,
       shared: answer.shared === true,
       revision: answer.revision ?? 0,
       isOnItsWay: answer.isOnItsWay === true,
-      departed: answer.departed,
       ...(forward && { draft: current === draft ? saved : { ...current, attachments: saved.attachments } }),
     });
     return saved;

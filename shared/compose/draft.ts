@@ -29,8 +29,6 @@ export type DraftAttachmentRef = {
   isLost?: true;
 };
 
-export type Departure = 'scheduled' | 'sending' | 'sent';
-
 /** A draft as the page sees it. */
 export type PublicDraft = DraftContent & {
   id: string;
@@ -39,8 +37,6 @@ export type PublicDraft = DraftContent & {
   attachments: DraftAttachmentRef[];
   /** The draft is kept on this computer until it has reached the sync service. */
   isOnItsWay?: true;
-  /** Set if the original letter was sent or scheduled without this text. */
-  departed?: Departure;
   /** The following members are set only for a draft kept on the sync service. */
   shared?: true;
   revision?: number;

@@ -17,7 +17,7 @@ import { draftContent, publicDraft, type StoredDraft } from './stored-draft.ts';
 export type LocalDrafts = ReturnType<typeof createLocalDrafts>;
 
 /** The state of a shared draft when somebody begins to edit it on this computer. */
-type BegunDraft = Pick<StoredDraft, 'attachments' | 'there'> & {
+type BegunDraft = Pick<StoredDraft, 'attachments' | 'there' | 'sending'> & {
   /** True for a copy, whose files get new ids. */
   isCopy?: boolean;
 };
@@ -51,7 +51,7 @@ export function createLocalDrafts(dependencies: LocalDraftsDependencies) {
       const others = (profile.drafts ?? []).filter((other) => other.id !== id);
       const message = 'Хранилище вложений черновиков заполнено. Удалите ненужные черновики.';
       assertStoreBudget([...others, { attachments: chosen, there: before?.there }], message);
-      const { sending } = previous ?? {};
+      const { sending } = before ?? {};
       const saved: StoredDraft = {
         id,
         accountId,

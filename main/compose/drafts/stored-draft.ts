@@ -1,7 +1,6 @@
 import { COMPOSE_TEXT_MAX, normalizeComposeDocument } from '../../../shared/compose/compose-document.ts';
 import { composeDocumentText } from '../../../shared/compose/compose-text.ts';
 import {
-  type Departure,
   type DraftAttachmentRef,
   type DraftContent,
   MAX_REFERENCES,
@@ -36,8 +35,8 @@ export type Sending =
   | { is: 'handed over' }
   /** The sync service was to send exactly this text, and can still tell the result. */
   | { is: 'asked' }
-  /** The text was separated from a letter that has been sent, or may have been. `departed` tells which, if known. */
-  | { is: 'apart'; departed?: Departure };
+  /** The text was separated from a letter that has been sent, or may have been. */
+  | { is: 'apart' };
 
 /** `connectionId` is the connection of the mailbox that the letter belongs to there. */
 type Spot = { id: string; connectionId: string };
@@ -123,12 +122,10 @@ export function letterOf(draft: StoredDraft) {
 
 export function publicDraft(draft: StoredDraft, profile: ProfileDocument): PublicDraft {
   const { attachments, mailSignature, ...content } = letterOf(draft);
-  const { sending } = draft;
   return {
     ...content,
     ...readDraftSignature(profile, mailSignature),
     ...(draft.there && { isOnItsWay: true as const }),
-    ...(sending?.is === 'apart' && sending.departed && { departed: sending.departed }),
     attachments: storedAttachments(draft),
   };
 }

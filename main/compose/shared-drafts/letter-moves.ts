@@ -26,7 +26,7 @@ import {
 import { stopTransfer } from '../schedule/cloud-transfer.ts';
 import { type DraftSession, noteChange } from './draft-session.ts';
 import type { DraftStorage } from './draft-storage.ts';
-import { departureOf, isChangedThere, isOutdated, nextStep, refusalOf } from './next-step.ts';
+import { isChangedThere, isOutdated, nextStep, refusalOf } from './next-step.ts';
 import type { SharedDraftManifest, SharedDraftRecord } from './shared-draft.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
 import { draftsConnection } from './shared-mailboxes.ts';
@@ -130,8 +130,7 @@ export function createLetterMoves({ load, mutate, turns, attachments }: Omit<Dra
       // was deleted there may have been sent from another mailbox, which a restored profile doesn't know.
       const isSameMailbox = there?.is !== 'known' || there.connectionId === connectionId;
       const isShownBeside = record?.state === 'draft' && isSameMailbox;
-      const departed = departureOf(record);
-      if (isOther && !isShownBeside) own.sending = { is: 'apart', ...(departed && { departed }) };
+      if (isOther && !isShownBeside) own.sending = { is: 'apart' };
       else delete own.sending;
       noteLostFiles(own, lost);
       const item = scheduleOf(profile, formerId);
@@ -240,7 +239,7 @@ export function createLetterMoves({ load, mutate, turns, attachments }: Omit<Dra
         // Text typed meanwhile follows at once, otherwise other devices would show an unfinished letter.
         const now = draftOf(await load(), draftId);
         if (now && now.updatedAt !== draft.updatedAt) return await this.move(session, draftId);
-        return isOther && isKnown && !departureOf(record) ? refusalOf(record) : undefined;
+        return isOther && isKnown ? refusalOf(record) : undefined;
       } catch (error) {
         if (item && FINAL_CODES.includes(errorCode(error) ?? '')) await giveBack(draft.id);
         throw error;

@@ -7,7 +7,7 @@ import { draftOf } from '../drafts/profile-drafts.ts';
 import { noteLostFiles, placeOf, publicDraft } from '../drafts/stored-draft.ts';
 import type { DraftStorage } from './draft-storage.ts';
 import type { LetterMoves } from './letter-moves.ts';
-import { departureOf, refusalOf, requireShown } from './next-step.ts';
+import { requireShown } from './next-step.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
 
@@ -37,8 +37,6 @@ export function createLetterSaving(dependencies: Dependencies) {
       (original && (await waitAtMost(SAVE_WAIT_MS, original))) ?? session?.drafts.get(copyFrom?.id ?? id);
     // The text can't replace a letter that was sealed with another key. This fails with the reason.
     if (source?.isUnreadable) await session?.client.get(id);
-    // A copy of a letter that was sent or scheduled would be sent a second time.
-    if (copyFrom && (source?.state === 'uncertain' || departureOf(source))) throw refusalOf(source);
     const account = profile.accounts.find((entry) => entry.id === accountId);
     const connectionId = source?.connectionId ?? account?.cloudConnection?.id;
     if (!session || connectionId === undefined) throw new SharedDraftError(undefined, 503);
@@ -51,6 +49,8 @@ export function createLetterSaving(dependencies: Dependencies) {
         revision > 0
           ? placeOf({ id, connectionId, revision, writing: shown?.writing })
           : ({ is: 'planned', id, connectionId } as const),
+      // The user is asked before a copy of a letter that was sent or scheduled leaves too.
+      ...(copyFrom && source && source.state !== 'draft' && { sending: { is: 'apart' } as const }),
     };
     // Fetch the files of a copy now: another device may delete the original.
     const lost = copyFrom && (await attachments.bringFiles(begun).catch(() => undefined));

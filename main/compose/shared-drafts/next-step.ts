@@ -1,4 +1,3 @@
-import type { Departure } from '../../../shared/compose/draft.ts';
 import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { serviceNow } from '../../sync/service/service-clock.ts';
@@ -117,13 +116,7 @@ export function placeFor(
   return place.id !== id && session.migrationPaused ? undefined : place;
 }
 
-/** Returns how the letter has left the drafts, if it was sent or scheduled. */
-export function departureOf(record: SharedDraftRecord | undefined): Departure | undefined {
-  const state = record?.state;
-  return state === 'scheduled' || state === 'sending' || state === 'sent' ? state : undefined;
-}
-
-/** The error for saving or copying a letter that is no longer the draft that the user sees. */
+/** The error for saving or sending a letter that is no longer the draft that the user sees. */
 export function refusalOf(record: SharedDraftRecord | undefined): SharedDraftError {
   return new SharedDraftError(record?.state === 'uncertain' ? 'draft_delivery_unknown' : 'draft_conflict');
 }
