@@ -177,6 +177,20 @@ test.each([
   },
 );
 
+test('a refused text is one separate letter, and the user can remove exactly that', async () => {
+  const [a, b] = [buy('A'), buy('B')];
+  const { id } = await a.saveDraft(newLetter);
+  await b.saveDraft({ ...newLetter, id, revision: 1, text: 'Там' });
+  const seen = { ...newLetter, text: 'Здесь' };
+  await expect(a.saveDraft({ ...seen, id, revision: 1 })).rejects.toMatchObject(conflict);
+  expect(await textsOf(a)).toEqual(['Здесь', 'Там']);
+  const copy = await a.saveDraft({ ...seen, id: crypto.randomUUID(), copyFrom: { id, revision: 1 } });
+  expect(await textsOf(a)).toEqual(['Здесь', 'Там']);
+  await a.deleteDraft(copy.revision ? { id: copy.id, revision: copy.revision } : copy.id);
+  await watch(a);
+  expect(await textsOf(a)).toEqual(['Там']);
+});
+
 test("a sent letter is reported as sent even if the service's answer is incomplete", async () => {
   const a = buy('A');
   const { id } = await a.saveDraft(newLetter);

@@ -1,6 +1,6 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
-import type { DeliveryResult } from '../../shared/compose/draft.ts';
+import type { DeliveryResult, PublicDraft } from '../../shared/compose/draft.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import type { confirmStep } from '../kit/overlays/confirm.tsx';
 import { fitsLetter } from './attachment-limits.ts';
@@ -68,6 +68,36 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
     return (await sources?.attach()) ?? session.save({ forced });
   }
 
+  /** Saves the shown text as a separate letter. A refused text is one already, and is continued. */
+  function saveSeparately(): Promise<PublicDraft> {
+    const { draft, revision } = session.get();
+    const forward = sources?.forward();
+    return bridge().saveDraft({
+      ...composeDraftPayload(draft),
+      id: crypto.randomUUID(),
+      shared: true,
+      revision: 0,
+      copyFrom: { id: session.id, revision },
+      ...(forward && { forward }),
+    });
+  }
+
+  /** Returns the separate letter of a text that was refused because of another device. */
+  async function refusedText(): Promise<PublicDraft | undefined> {
+    const { sharedState, draft, baseline } = session.get();
+    if (sharedState !== 'conflict' || draft === baseline) return undefined;
+    return saveSeparately().catch(() => undefined);
+  }
+
+  /** Removes a refused text that the user has given up. If that fails, it stays among the drafts. */
+  async function discard(refused: PublicDraft | undefined): Promise<void> {
+    if (!refused) return;
+    const { id, shared, revision } = refused;
+    await bridge()
+      .deleteDraft(shared && revision ? { id, revision } : id)
+      .catch(() => {});
+  }
+
   async function saveBeforeClosing(): Promise<boolean> {
     // The attachments of a forwarded letter are ticked from the beginning.
     if (!session.isTouched() && !sources?.isChanged()) return true;
@@ -88,6 +118,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
         const hasEdits = draft !== baseline || sources?.hasChoice();
         const question = 'Закрыть черновик без несохранённых изменений?';
         if (hasEdits && !(await confirm(question, { confirm: 'Закрыть', destructive: true }))) return;
+        await discard(await refusedText());
         releaseAllFiles();
       } else if (!(await saveBeforeClosing())) releaseAllFiles();
       if (session.get().isSaved) return finish();
@@ -216,6 +247,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
       const { draft, baseline } = session.get();
       const question = 'Заменить несохранённые изменения сохранённой версией?';
       if (draft !== baseline && !(await confirm(question))) return;
+      const refused = await refusedText();
       const stored = await bridge().getSharedDraft(session.id);
       // Usually it was sent, but another device may also have deleted it after the sending had failed.
       if (!stored && session.get().sharedState === 'sending') {
@@ -224,20 +256,12 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
       if (!stored) throw new Error('Черновик больше недоступен.');
       session.replace(createComposeDraft(accounts(), stored.accountId, stored), stored);
       sources?.clear();
+      await discard(refused);
     });
 
   const saveCopy = () =>
     session.run('copy', async () => {
-      const { draft, revision } = session.get();
-      const forward = sources?.forward();
-      await bridge().saveDraft({
-        ...composeDraftPayload(draft),
-        id: crypto.randomUUID(),
-        shared: true,
-        revision: 0,
-        copyFrom: { id: session.id, revision },
-        ...(forward && { forward }),
-      });
+      await saveSeparately();
       await finish('Копия черновика сохранена');
     });
 

@@ -336,6 +336,10 @@ test('a draft changed on another device locks the composer until it is reloaded 
   answers = [true];
   await actions.reload();
   expect(session.get()).toMatchObject({ sharedState: undefined, draft: { subject: 'Чужая' } });
+  // The refused text was a separate draft, which goes because the user has given it up.
+  const [refused] = saves.splice(0);
+  expect(refused).toMatchObject({ subject: 'Моя', copyFrom: { id: stored.id } });
+  expect(calls).toEqual([['delete', { id: refused?.id, revision: 1 }]]);
   session.edit({ subject: 'Общая' });
   await actions.saveDraft();
   expect(saves).toMatchObject([{ shared: true, revision: 7, subject: 'Общая' }]);
