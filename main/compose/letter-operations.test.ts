@@ -180,6 +180,7 @@ test.each([
 test('a refused text is one separate letter, and the user can remove exactly that', async () => {
   const [a, b] = [buy('A'), buy('B')];
   const { id } = await a.saveDraft(newLetter);
+  await b.state();
   await b.saveDraft({ ...newLetter, id, revision: 1, text: 'Там' });
   const seen = { ...newLetter, text: 'Здесь' };
   await expect(a.saveDraft({ ...seen, id, revision: 1 })).rejects.toMatchObject(conflict);
@@ -245,6 +246,7 @@ test('after the service was restored from a backup, only the text shown to the u
   const drafts = structuredClone(sharedDrafts(world.user).drafts);
   await a.saveDraft({ ...newLetter, id, revision: 1 });
   Object.assign(sharedDrafts(world.user), { drafts });
+  await b.state();
   await b.saveDraft({ ...newLetter, id, revision: 1, text: 'Не дописано' });
   await expect(a.sendMessage({ ...letter, draftId: id, revision: 2 })).rejects.toMatchObject(conflict);
   expect(arrived).toEqual([]);
@@ -418,6 +420,7 @@ test('a mailbox is disconnected only after its drafts are saved here, and schedu
 test("a letter edited elsewhere while it is being scheduled isn't duplicated", async () => {
   const [a, b] = [buy('A'), buy('B')];
   const { id } = await a.saveDraft(newLetter);
+  await b.state();
   world.service.next('POST /v1/shared-drafts/{id}/schedule', async (answer) => {
     await b.saveDraft({ ...newLetter, id, text: 'Дописано там', revision: 1 });
     return answer();

@@ -3,7 +3,7 @@ import { UserError } from '../../../shared/user-error.ts';
 import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { LetterTurns } from './letter-turns.ts';
-import type { KnownPlace, StoredDraft } from './stored-draft.ts';
+import type { ServicePlace, StoredDraft } from './stored-draft.ts';
 
 declare module '../../profile/profile-document.ts' {
   interface ProfileDocument {
@@ -16,7 +16,7 @@ declare module '../../profile/profile-document.ts' {
   }
 }
 
-export type LeftCopy = { accountId: string; there: KnownPlace };
+export type LeftCopy = { accountId: string; there: ServicePlace };
 
 export const draftOf = ({ drafts }: ProfileDocument, draftId: string): StoredDraft | undefined =>
   drafts?.find(({ id }) => id === draftId);
@@ -76,6 +76,7 @@ export function dropDraft(profile: ProfileDocument, draftId: string): void {
 /** Ends the connection of a draft with its record on the service, which is removed later. */
 export function leavePlace(profile: ProfileDocument, draft: StoredDraft): void {
   const { accountId, there } = draft;
-  if (there?.is === 'known') profile.leftCopies = [...(profile.leftCopies ?? []), { accountId, there }];
+  if (there?.revision !== undefined)
+    profile.leftCopies = [...(profile.leftCopies ?? []), { accountId, there }];
   delete draft.there;
 }

@@ -38,38 +38,31 @@ export type Sending =
   /** The text was separated from a letter that has been sent, or may have been. */
   | { is: 'apart' };
 
-/** `connectionId` is the connection of the mailbox that the letter belongs to there. */
-type Spot = { id: string; connectionId: string };
-/** The sync service has the letter, or may have it. */
-export type KnownPlace = Spot & {
-  is: 'known';
-  /** The revision that the text here is based on; 0 if none was ever seen. */
-  revision: number;
+/** A letter's place on the sync service. */
+export type ServicePlace = {
+  id: string;
+  /** The connection of the mailbox that the letter belongs to there. */
+  connectionId: string;
   /**
-   * The save that made this revision, if known. After the service was restored from a backup, the same revision may
-   * have another text.
+   * The revision that the text here is based on; 0 if none was ever seen. Undefined as long as nothing of the letter
+   * has been there.
    */
-  seen?: string;
-  /** Saves from this computer that may have reached the service. */
-  writings: string[];
+  revision?: number;
+  /** The saves of the letter there that this computer has seen or made. Any other one is by another device. */
+  writings?: string[];
   /** Equals `updatedAt` as long as the text is as it came from the service. */
   unchangedSince?: string;
 };
-/** 'planned': the letter will move there, and nothing of it has been there yet. */
-export type ServicePlace = KnownPlace | (Spot & { is: 'planned' });
 
 /** Returns the place of a record that this computer has seen. */
-export function placeOf(record: Spot & { revision: number; writing?: string | undefined }): KnownPlace {
-  const { id, connectionId, revision, writing } = record;
-  return { is: 'known', id, connectionId, revision, ...(writing && { seen: writing }), writings: [] };
+export function placeOf(record: ServicePlace & { writing?: string | undefined }): ServicePlace {
+  const { id, connectionId, revision = 0, writing } = record;
+  return { id, connectionId, revision, writings: writing ? [writing] : [] };
 }
-
-export const knownPlace = (there: ServicePlace | undefined): KnownPlace | undefined =>
-  there?.is === 'known' ? there : undefined;
 
 /** Returns whether the text has not changed since it came from the service. */
 export const isUntouched = ({ there, updatedAt }: StoredDraft): boolean =>
-  knownPlace(there)?.unchangedSince === updatedAt;
+  there?.unchangedSince === updatedAt;
 
 /** Marks files that no longer exist anywhere, so that the user can attach them again. */
 export function noteLostFiles(draft: Pick<StoredDraft, 'attachments'>, lost: readonly string[]): void {

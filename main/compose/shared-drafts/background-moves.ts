@@ -5,7 +5,7 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { sameDataKey } from '../../sync/session/session-keeper.ts';
 import type { LocalDrafts } from '../drafts/local-drafts.ts';
 import { changeDraft, draftOf, dropDraft, scheduleOf } from '../drafts/profile-drafts.ts';
-import { knownPlace, noteLostFiles, type StoredDraft } from '../drafts/stored-draft.ts';
+import { noteLostFiles, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { DraftSession } from './draft-session.ts';
 import type { DraftStorage } from './draft-storage.ts';
 import type { LetterMoves } from './letter-moves.ts';
@@ -52,10 +52,10 @@ export function createBackgroundMoves(dependencies: Dependencies) {
 
   /** Asks for the result of a sending that the service has not answered. Returns false if that is still open. */
   async function settleSending(session: DraftSession, draft: StoredDraft): Promise<boolean> {
-    const known = knownPlace(draft.there);
-    const record = known && (await session.client.find(known.id));
+    const { there } = draft;
+    const record = there && (await session.client.find(there.id));
     const isEnded = record?.state === 'sent' || record?.state === 'draft';
-    if (!isEnded || record.revision !== known?.revision) return false;
+    if (!isEnded || record.revision !== there?.revision) return false;
     return changeDraft(mutate, draft, (own, profile) => {
       delete own.sending;
       if (record.state === 'sent') endSent(profile, own, record);

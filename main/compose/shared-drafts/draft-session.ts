@@ -95,7 +95,7 @@ export function createDraftSessions({ load, mutate, syncOrigin, fetchImpl }: Dep
       ...NO_SCHEDULING,
       migrationPaused: false,
       nextRefresh: 0,
-      shown: new Map(),
+      shown: new Map(before?.shown),
       ending: new Set(),
     };
     return session;

@@ -97,7 +97,7 @@ export function createLeavingThere(dependencies: LeavingThereDependencies) {
     // A waiting user isn't kept for an outdated list, because the record itself is fetched next.
     if (scheduled || !session.enabled) await sessions.refresh(session);
     // A service without drafts may still send letters. If it has ever had this one, its record is looked for.
-    if (session.enabled === false && draft.there?.is !== 'known') return undefined;
+    if (session.enabled === false && draft.there?.revision === undefined) return undefined;
     const place = placeFor(await load(), draft, session);
     try {
       const record = await bring(session, draft, place, scheduled !== undefined).catch(unlessFull);

@@ -16,7 +16,6 @@ import {
 } from '../drafts/profile-drafts.ts';
 import {
   draftContent,
-  knownPlace,
   noteLostFiles,
   placeOf,
   publicDraft,
@@ -49,7 +48,7 @@ export function createLetterMoves({ load, mutate, turns, attachments }: Omit<Dra
     const place = draft.there?.id === id ? draft.there : planned;
     const isMigration = id !== draft.id;
     const record = await session.client.find(id);
-    const { revision = 0, writing, content: known } = record ?? {};
+    const { revision = 0, content: known } = record ?? {};
     const migrationId = known?.migrationId ?? (isMigration ? id : undefined);
     const { attachments: files, ...letter } = publicDraft(draft, await load());
     const content: SharedDraftManifest = {
@@ -68,8 +67,8 @@ export function createLetterMoves({ load, mutate, turns, attachments }: Omit<Dra
       files: attachments.ofDraft(draft).filter((file) => !isThere(file.id)),
       isMigration,
       async onSealed(sealed) {
-        const writings = [...(knownPlace(place)?.writings ?? []), sealed].slice(-MAX_WRITINGS);
-        const there = { ...place, ...placeOf({ id, connectionId, revision, writing }), writings };
+        const writings = [...(place.writings ?? []), sealed].slice(-MAX_WRITINGS);
+        const there = { ...place, revision, writings };
         await changeDraft(mutate, { id: draft.id }, (own) => void Object.assign(own, { there }));
       },
     });
@@ -89,7 +88,7 @@ export function createLetterMoves({ load, mutate, turns, attachments }: Omit<Dra
     const { there } = draft;
     try {
       if (there && there.connectionId !== place?.connectionId) {
-        const record = there.is === 'known' ? await session.client.find(there.id) : undefined;
+        const record = there.revision !== undefined ? await session.client.find(there.id) : undefined;
         if (isChangedThere(there, record)) return { isOther: true, record };
         await attachments.bringFiles(draft);
         if (record) await session.client.remove(record);
@@ -125,10 +124,10 @@ export function createLetterMoves({ load, mutate, turns, attachments }: Omit<Dra
       if (isOther) delete own.there;
       else leavePlace(profile, own);
       own.id = id;
-      if (connectionId !== undefined) own.there = { is: 'planned', id, connectionId };
+      if (connectionId !== undefined) own.there = { id, connectionId };
       // The user is asked before this text is sent too, unless both drafts are listed in the same mailbox. A letter that
       // was deleted there may have been sent from another mailbox, which a restored profile doesn't know.
-      const isSameMailbox = there?.is !== 'known' || there.connectionId === connectionId;
+      const isSameMailbox = there?.revision === undefined || there.connectionId === connectionId;
       const isShownBeside = record?.state === 'draft' && isSameMailbox;
       if (isOther && !isShownBeside) own.sending = { is: 'apart' };
       else delete own.sending;
@@ -230,7 +229,7 @@ export function createLetterMoves({ load, mutate, turns, attachments }: Omit<Dra
         if (!record && !found.isOther && !isElsewhere) return undefined;
         // If the sending is in doubt, the schedule keeps the letter, because only its list can tell the user.
         const isOther = found.isOther || (item !== undefined && record?.state === 'uncertain');
-        const isKnown = record && there?.is === 'known' && !item;
+        const isKnown = record && there?.revision !== undefined && !item;
         if (!record || isOther) {
           if (isKnown && isOutdated(draft, record)) await forget(draft, there);
           else await separate(draft, { isOther, record }, place.connectionId);

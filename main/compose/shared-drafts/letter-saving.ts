@@ -48,7 +48,7 @@ export function createLetterSaving(dependencies: Dependencies) {
       there:
         revision > 0
           ? placeOf({ id, connectionId, revision, writing: shown?.writing })
-          : ({ is: 'planned', id, connectionId } as const),
+          : { id, connectionId },
       // The user is asked before a copy of a letter that was sent or scheduled leaves too.
       ...(copyFrom && source && source.state !== 'draft' && { sending: { is: 'apart' } as const }),
     };
@@ -129,8 +129,8 @@ export function createLetterSaving(dependencies: Dependencies) {
       const session = await sessions.require();
       // A draft that can't be opened can still be deleted.
       const record = await session.client.find(id).catch(() => undefined);
-      requireShown(session, record && placeOf(record), revision);
       if (record?.state === 'sent') throw new SharedDraftError('draft_sent');
+      requireShown(session, record && placeOf(record), revision);
       await session.client.remove(seen);
     },
   };

@@ -2,13 +2,7 @@ import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.t
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { serviceNow } from '../../sync/service/service-clock.ts';
 import { scheduleOf } from '../drafts/profile-drafts.ts';
-import {
-  isUntouched,
-  type KnownPlace,
-  knownPlace,
-  type ServicePlace,
-  type StoredDraft,
-} from '../drafts/stored-draft.ts';
+import { isUntouched, type ServicePlace, type StoredDraft } from '../drafts/stored-draft.ts';
 import { isStranded } from '../schedule/cloud-transfer.ts';
 import type { DraftSession } from './draft-session.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
@@ -66,24 +60,22 @@ function moveOf(profile: ProfileDocument, draft: StoredDraft, session: DraftSess
  * wrote it. Otherwise this computer may change or remove the record.
  */
 export function isChangedThere(place: ServicePlace, record: SharedDraftRecord | undefined): boolean {
-  const { revision = 0, seen, writings = [] } = knownPlace(place) ?? {};
+  const { revision = 0, writings = [], connectionId } = place;
   if (!record) return revision > 0;
-  const { writing } = record;
-  const isSeen = seen === undefined ? record.revision === revision : writing === seen;
-  const isKnown = isSeen || (writing !== undefined && writings.includes(writing));
-  return !isKnown || record.state !== 'draft' || record.connectionId !== place.connectionId;
+  const { writing = '', state } = record;
+  return !writings.includes(writing) || state !== 'draft' || record.connectionId !== connectionId;
 }
 
 /** Returns whether the draft is as it came from the service, and that has a newer text now. */
 export function isOutdated(draft: StoredDraft, record: SharedDraftRecord): boolean {
-  const { revision = 0 } = knownPlace(draft.there) ?? {};
+  const { revision = 0 } = draft.there ?? {};
   // After the service was restored from a backup, its text may also be older.
   const isNewer = record.revision > revision || (record.revision === revision && record.state !== 'draft');
   return isNewer && isUntouched(draft);
 }
 
 /** Returns whether the record of a letter that was sent or deleted here can be removed without losing a text. */
-export function isLeftOver(there: KnownPlace, record: SharedDraftRecord): boolean {
+export function isLeftOver(there: ServicePlace, record: SharedDraftRecord): boolean {
   const isDoubted = record.state === 'uncertain' && record.revision === there.revision;
   return isDoubted || !isChangedThere(there, record);
 }
@@ -95,9 +87,9 @@ export function requireShown(
   shownRevision: number | undefined,
 ): void {
   if (!place || shownRevision === undefined) return;
-  const { revision = 0, seen } = knownPlace(place) ?? {};
+  const { revision = 0, writings = [] } = place;
   const last = session?.shown.get(place.id);
-  const isOther = last?.revision === revision && last.writing && seen && last.writing !== seen;
+  const isOther = last?.revision === revision && last.writing && !writings.includes(last.writing);
   if (revision !== shownRevision || isOther) throw new SharedDraftError('draft_conflict');
 }
 
@@ -112,7 +104,7 @@ export function placeFor(
   const place: ServicePlace =
     there?.connectionId === connectionId
       ? there
-      : { is: 'planned', id: migratedId(session.userId, connectionId, id), connectionId };
+      : { id: migratedId(session.userId, connectionId, id), connectionId };
   return place.id !== id && session.migrationPaused ? undefined : place;
 }
 

@@ -111,7 +111,7 @@ export function sharedDraftState(
   const { drafts = [], leftCopies = [] } = profile;
   /** The letter is listed here, or was sent or deleted here and is still to be removed from the service. */
   const isHere = (record: SharedDraftRecord) =>
-    drafts.some(({ there }) => there?.id === record.id && there.is === 'known') ||
+    drafts.some(({ there }) => there?.id === record.id && there.revision !== undefined) ||
     leftCopies.some(({ there }) => there.id === record.id && isLeftOver(there, record));
   const shown = [...session.drafts.values()].filter((record) => !isHere(record));
   return {
