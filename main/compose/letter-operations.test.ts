@@ -328,14 +328,13 @@ test("a draft encrypted with another key can't be overwritten but can be deleted
   expect(await textsOf(b)).toEqual(['Читается']);
 });
 
-test("a sent or deleted letter can't be opened any more", async () => {
+test("a sent or deleted letter can't be opened any more, and is sent once however often one presses", async () => {
   const [a, b] = [buy('A'), buy('B')];
   const sent = await a.saveDraft(newLetter);
   const deleted = await a.saveDraft(newLetter);
   const sending = { ...letter, draftId: sent.id, revision: 1 };
-  const first = a.sendMessage(sending);
-  await expect(a.sendMessage(sending)).rejects.toThrow('Черновик уже отправляется');
-  await first;
+  const [, again] = await Promise.all([a.sendMessage(sending), a.sendMessage(sending)]);
+  expect([again.warning, arrived.length]).toEqual(['Письмо отправлено.', 1]);
   await a.deleteDraft({ id: deleted.id, revision: 1 });
   for (const { id } of [sent, deleted]) expect(await b.getSharedDraft(id)).toBeUndefined();
 });

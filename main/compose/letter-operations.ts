@@ -8,7 +8,6 @@ import { noteRecipients } from './drafts/compose-preferences.ts';
 import type { LocalDrafts } from './drafts/local-drafts.ts';
 import { draftOf, hasMoved, MOVED, scheduleOf } from './drafts/profile-drafts.ts';
 import { changedSchedule, type ScheduledMail } from './schedule/scheduled-mail.ts';
-import { GONE } from './sending/leaving.ts';
 import { createBackgroundMoves } from './shared-drafts/background-moves.ts';
 import { createDraftRecovery } from './shared-drafts/draft-recovery.ts';
 import type { DraftSession } from './shared-drafts/draft-session.ts';
@@ -47,8 +46,6 @@ export function createLetterOperations(dependencies: Dependencies) {
     dependencies;
   const background = createBackgroundMoves(dependencies);
   const saving = createLetterSaving({ ...dependencies, onKept: background.startNow });
-  /** Lets a second press fail at once, instead of waiting for the first sending. */
-  const sending = new Set<string>();
   let announced: Promise<unknown> | undefined;
 
   async function awaitListing(session: DraftSession): Promise<void> {
@@ -109,8 +106,6 @@ export function createLetterOperations(dependencies: Dependencies) {
         const { revision, isRepeated } = input;
         const draftId = input.draftId ?? (await saving.save({ ...input, id: randomUUID() })).id;
         const moved = 'Откройте общий черновик перед отправкой.';
-        if (sending.has(draftId)) throw new UserError(GONE);
-        sending.add(draftId);
         try {
           return await withLetter(
             { draftId, seen: revision || undefined, isRepeated, moved },
@@ -118,7 +113,6 @@ export function createLetterOperations(dependencies: Dependencies) {
             (id, known) => sendShared({ ...input, draftId: id, revision: known }),
           );
         } finally {
-          sending.delete(draftId);
           void background.startNow();
         }
       },

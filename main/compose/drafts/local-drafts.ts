@@ -72,12 +72,9 @@ export function createLocalDrafts(dependencies: LocalDraftsDependencies) {
 
   function editableDraft(profile: ProfileDocument, id: string, accountId: string): StoredDraft | undefined {
     findChangedAccount(profile, accountId);
-    const draft = draftOf(profile, id);
-    if (leaving.isSending(id) || (!draft && leaving.hasLeft(id))) {
-      throw new UserError('Этот черновик уже отправляется или отправлен.');
-    }
+    if (leaving.isLeaving(id)) throw new UserError('Этот черновик уже отправляется или отправлен.');
     assertNotScheduled(profile, id);
-    return draft;
+    return draftOf(profile, id);
   }
 
   async function readForwarded(forward: DraftInput['forward']): Promise<LetterFile[]> {
@@ -102,7 +99,7 @@ export function createLocalDrafts(dependencies: LocalDraftsDependencies) {
     saveDraft,
     deleteDraft,
     send: leaving.send,
-    isSending: leaving.isSending,
+    isLeaving: leaving.isLeaving,
     /** Continues the work that an earlier run of the program has left. */
     start: sentCopies.start,
     /** Resolves when no letter is being sent any more. */

@@ -16,7 +16,7 @@ import { type StoredDraft, UNCONFIRMED_CODE, unconfirmedSending } from '../draft
 import { type LetterAttachments, withContents } from './letter-attachments.ts';
 import { NO_SENT_COPY, type SentCopies } from './sent-copies.ts';
 
-export const GONE = 'Черновик уже отправляется, отправлен или удалён. Обновите список черновиков.';
+const GONE = 'Черновик уже отправляется, отправлен или удалён. Обновите список черновиков.';
 const NOT_REMOVED = 'Черновик не удалился. Повторная отправка не требуется.';
 
 /** The letter is saved as a draft before it is sent, so that no failure can lose it. */
@@ -43,10 +43,8 @@ type Dependencies = ProfileStore & {
  */
 export function createLeaving(dependencies: Dependencies) {
   const { load, mutate, mail, attachments, sentCopies, turns, sendThere } = dependencies;
-  /** Drafts that are being sent, or were accepted but could not be removed. */
+  /** Drafts that are being sent or were sent. A late save would otherwise create them again. */
   const leaving = new Set<string>();
-  /** Drafts that were sent and removed. A late save would otherwise create them again. */
-  const gone = new Set<string>();
   const underway = new Set<Promise<DeliveryResult>>();
 
   async function leave(input: Letter, scheduled?: ScheduledSend): Promise<DeliveryResult> {
@@ -124,10 +122,6 @@ export function createLeaving(dependencies: Dependencies) {
     const isFiled = !copy || (await sentCopies.fileNow(sender, copy, isReplaced));
     // If the draft could not be replaced, it is the only copy until the server has one.
     const isRemoved = isReplaced || (isFiled && (await removeDraft(draftId)));
-    if (isRemoved) {
-      leaving.delete(draftId);
-      gone.add(draftId);
-    }
     const warning = [result.warning, !isFiled && NO_SENT_COPY, !isRemoved && NOT_REMOVED].filter(Boolean);
     return {
       ...result,
@@ -165,8 +159,8 @@ export function createLeaving(dependencies: Dependencies) {
     async settled(): Promise<void> {
       await Promise.allSettled(underway);
     },
-    isSending: (draftId: string) => leaving.has(draftId),
-    hasLeft: (draftId: string) => gone.has(draftId),
+    /** True also after the draft was sent. */
+    isLeaving: (draftId: string) => leaving.has(draftId),
     /** Called when the draft was deleted. */
     forget: (draftId: string) => void leaving.delete(draftId),
   };
