@@ -260,6 +260,12 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
     stays: '3, 4',
   },
   {
+    letter: 'open here as the list had it before the service went back, and another computer writes on',
+    steps:
+      'B writes; B writes; A sends (line: unreached, unreached); A restores the service 3; B is restarted; B writes; A writes',
+    stays: '3, 4',
+  },
+  {
     letter: 'deleted here while the service went back, and another computer has written as often as this one',
     steps: 'A writes; A writes; B restores the service 2; B writes; A deletes',
     stays: '3',
