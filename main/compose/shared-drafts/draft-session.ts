@@ -5,8 +5,6 @@ import type { ProfileDocument, ProfileStore } from '../../profile/profile-docume
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
 import { sameDataKey } from '../../sync/session/session-keeper.ts';
 import type { SyncSession } from '../../sync/session/sync-session.ts';
-import { noteRecipients } from '../drafts/compose-preferences.ts';
-import { typedRecipients } from '../drafts/stored-draft.ts';
 import { createDraftClient, type DraftClient } from './draft-client.ts';
 import { createDraftTransport } from './draft-transport.ts';
 import type { SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
@@ -47,7 +45,7 @@ export type DraftSession = {
   readonly ending: Set<string>;
 };
 
-type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
+type Dependencies = Pick<ProfileStore, 'load'> & {
   syncOrigin: string;
   fetchImpl: typeof fetch;
 };
@@ -55,7 +53,7 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
 export type DraftSessions = ReturnType<typeof createDraftSessions>;
 
 /** Keeps one session with the service, as long as the same person is signed in with the same key. */
-export function createDraftSessions({ load, mutate, syncOrigin, fetchImpl }: Dependencies) {
+export function createDraftSessions({ load, syncOrigin, fetchImpl }: Dependencies) {
   const transport = createDraftTransport({ load, origin: syncOrigin, fetchImpl });
   let current: DraftSession | undefined;
   let last: DraftSession | undefined;
@@ -101,21 +99,6 @@ export function createDraftSessions({ load, mutate, syncOrigin, fetchImpl }: Dep
     return session;
   }
 
-  /** Remembers the recipients of letters that were sent at their time. Only the last list still has their text. */
-  function rememberSent(
-    session: DraftSession,
-    schedules: SharedDraftSchedule[],
-    profile: ProfileDocument,
-  ): void {
-    for (const { state, operationId, draftId, connectionId, receipt } of schedules) {
-      const before = session.schedules.find((job) => job.operationId === operationId)?.state ?? 'sent';
-      if (state !== 'sent' || before === 'sent' || receipt?.rejectedCount) continue;
-      const account = accountOfDrafts(profile, connectionId, session);
-      const letter = session.drafts.get(draftId)?.content;
-      if (account && letter) void noteRecipients(mutate, account.id, typedRecipients(letter));
-    }
-  }
-
   /** Returns false if the service gave no answer. */
   async function list(session: DraftSession): Promise<boolean> {
     const { client } = session;
@@ -129,10 +112,8 @@ export function createDraftSessions({ load, mutate, syncOrigin, fetchImpl }: Dep
       const scheduling = await client.listSchedules().catch((error: unknown) => {
         return isMissing(error) ? NO_SCHEDULING : undefined;
       });
-      const profile = await load();
       if (session.nextRefresh === 0) return true;
       if (scheduling) {
-        rememberSent(session, scheduling.schedules, profile);
         const open = scheduling.schedules.filter(({ state }) => state !== 'cancelled');
         const pending = session.schedules.filter(isPending);
         session.withdrawn = [...session.withdrawn, ...pending].filter(

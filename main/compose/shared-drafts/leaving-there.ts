@@ -1,8 +1,15 @@
 import type { DeliveryResult, SendMessageInput } from '../../../shared/compose/draft.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
+import { noteRecipients } from '../drafts/compose-preferences.ts';
 import { changeDraft, draftOf } from '../drafts/profile-drafts.ts';
-import { placeOf, type ServicePlace, type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
+import {
+  placeOf,
+  type ServicePlace,
+  type StoredDraft,
+  typedRecipients,
+  unconfirmedSending,
+} from '../drafts/stored-draft.ts';
 import { requireSendable } from '../schedule/scheduled-mail.ts';
 import type { ScheduledSend } from '../sending/leaving.ts';
 import type { ScheduleVersion } from './draft-client.ts';
@@ -139,6 +146,7 @@ export function createLeavingThere(dependencies: LeavingThereDependencies) {
     }
     requireSendable(record.content);
     await withTrueCause(sender.id, session.client.schedule(record, sendAt));
+    await noteRecipients(mutate, sender.id, typedRecipients(record.content));
     accountsChanged();
   }
 

@@ -5,6 +5,7 @@ import { sameJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { serviceNow } from '../../sync/service/service-clock.ts';
 import { sameDataKey } from '../../sync/session/session-keeper.ts';
+import { rememberRecipients } from '../drafts/compose-preferences.ts';
 import type { Whereabouts } from '../drafts/letter-turns.ts';
 import {
   changeDraft,
@@ -21,6 +22,7 @@ import {
   publicDraft,
   type ServicePlace,
   type StoredDraft,
+  typedRecipients,
 } from '../drafts/stored-draft.ts';
 import { stopTransfer } from '../schedule/cloud-transfer.ts';
 import { type DraftSession, noteChange } from './draft-session.ts';
@@ -32,9 +34,6 @@ import { draftsConnection } from './shared-mailboxes.ts';
 
 /** With these codes the service refuses the letter for good. */
 const FINAL_CODES = ['draft_invalid_request', 'draft_conflict', 'draft_quota_exceeded'];
-
-/** Saves without an answer are noted until the next look at the service. There are never as many as 20. */
-const MAX_WRITINGS = 20;
 
 /** `isOther`: another device has changed the letter on the service, so nothing was done there. */
 type Found = { isOther: boolean; record?: SharedDraftRecord | undefined };
@@ -67,7 +66,7 @@ export function createLetterMoves({ load, mutate, turns, attachments }: Omit<Dra
       files: attachments.ofDraft(draft).filter((file) => !isThere(file.id)),
       isMigration,
       async onSealed(sealed) {
-        const writings = [...(place.writings ?? []), sealed].slice(-MAX_WRITINGS);
+        const writings = [...(place.writings ?? []), sealed];
         const there = { ...place, revision, writings };
         await changeDraft(mutate, { id: draft.id }, (own) => void Object.assign(own, { there }));
       },
@@ -177,6 +176,7 @@ export function createLetterMoves({ load, mutate, turns, attachments }: Omit<Dra
         return;
       }
       handOver(profile, own, record);
+      if (scheduleOf(profile, draft.id)) rememberRecipients(profile, own.accountId, typedRecipients(own));
       unschedule(profile, draft.id);
       if (id === draft.id) return;
       const others = profile.draftRecovery?.filter((other) => other.id !== draft.id) ?? [];

@@ -117,7 +117,6 @@ export function createLetterSaving(dependencies: Dependencies) {
       const session = await sessions.require();
       const record = await session.client.find(id);
       if (!record) return undefined;
-      // The last list keeps its text: after the letter was sent, only that still names the recipients.
       session.shown.set(id, record);
       // A text that was separated from it earlier is another letter now.
       turns.moved(id, { id, revision: record.revision });
