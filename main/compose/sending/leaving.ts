@@ -120,9 +120,7 @@ export function createLeaving(dependencies: Dependencies) {
     const { copy, ...result } = delivery;
     const isReplaced = await replaceDraft(sender.id, delivery, draftId);
     const isFiled = !copy || (await sentCopies.fileNow(sender, copy, isReplaced));
-    // If the draft could not be replaced, it is the only copy until the server has one.
-    const isRemoved = isReplaced || (isFiled && (await removeDraft(draftId)));
-    const warning = [result.warning, !isFiled && NO_SENT_COPY, !isRemoved && NOT_REMOVED].filter(Boolean);
+    const warning = [result.warning, !isFiled && NO_SENT_COPY, !isReplaced && NOT_REMOVED].filter(Boolean);
     return {
       ...result,
       ...(copy && { sentCopySaved: isFiled }),
@@ -141,11 +139,11 @@ export function createLeaving(dependencies: Dependencies) {
       if (accepted.length > 0) rememberRecipients(profile, accountId, accepted);
       if (copy) await sentCopies.keep(profile, accountId, copy, store);
     });
-    return succeeds(replacing);
+    return replacing.then(
+      () => true,
+      () => false,
+    );
   }
-
-  const removeDraft = (draftId: string) =>
-    succeeds(mutate((profile) => dropDraft(profile, turns.whereIs(draftId).id)));
 
   return {
     send(...letter: Parameters<typeof leave>): Promise<DeliveryResult> {
@@ -164,13 +162,6 @@ export function createLeaving(dependencies: Dependencies) {
     /** Called when the draft was deleted. */
     forget: (draftId: string) => void leaving.delete(draftId),
   };
-}
-
-function succeeds(work: Promise<unknown>): Promise<boolean> {
-  return work.then(
-    () => true,
-    () => false,
-  );
 }
 
 function contentOf(input: Letter): OutgoingMessage {
