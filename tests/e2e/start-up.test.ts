@@ -70,8 +70,8 @@ test("the window shows the program's name from the first moment", async () => {
     },
     { interval: 10 },
   );
-  // The browser puts the line there itself.
-  expect([...names].filter((name) => name.replace(/^_/, '') !== 'Velmora Mail')).toEqual([]);
+  // Until the first page has arrived, the browser adds signs of its own.
+  expect([...names].filter((name) => !name.includes('Velmora Mail'))).toEqual([]);
 });
 
 test("with a locked keyring the mail isn't mistaken for empty, and opens after unlocking", async () => {
