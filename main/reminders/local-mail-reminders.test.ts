@@ -154,13 +154,13 @@ test('a reminder of a letter that is being moved waits for its new place', async
   });
   await poll();
   expect(await states()).toEqual(['pending 1']);
-  const opened = reminders.operations.openMailReminder({ syncOwner: ':local', id: id(1) });
   await store.mutate((profile) => {
     const move = { sourceUid: uid, folder: 'Архив', uid: 40, uidValidity: '9' };
     followMovedMessages(profile, 'a', { folder, uidValidity }, [move]);
     failure = undefined;
   });
-  expect(await opened).toMatchObject({ folder: 'Архив', uid: 40 });
+  const opened = await reminders.operations.openMailReminder({ syncOwner: ':local', id: id(1) });
+  expect(opened).toMatchObject({ folder: 'Архив', uid: 40 });
   time += 60_000;
   await poll();
   expect(notices).toHaveLength(1);

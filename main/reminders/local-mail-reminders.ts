@@ -1,4 +1,3 @@
-import { setTimeout as wait } from 'node:timers/promises';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { MessagePlace } from '../../shared/mail/message.ts';
@@ -37,7 +36,6 @@ const LATEST_MS = 365 * 86_400_000;
 const AT_ONCE = 4;
 const RETRY_MS = 60_000;
 const SERVER_MS = 22_000;
-const MOVING_MS = 500;
 const MISSING: readonly unknown[] = ['NOT_FOUND', 'FOLDER_MISSING', 'STALE_MAILBOX', 'mail_reminder_stale'];
 
 type Dependencies = ProfileStore & {
@@ -134,8 +132,7 @@ export function createLocalMailReminders({
     }
   }
 
-  /** Finds the message's present place. If it is being moved, waits for that. */
-  async function findMessage(id: string, signal: AbortSignal): Promise<ReminderPlace> {
+  async function findMessage(id: string): Promise<ReminderPlace> {
     const profile = await load();
     const entry = entryOf(profile, id);
     const account = validAccount(profile, entry);
@@ -143,14 +140,9 @@ export function createLocalMailReminders({
     // The sync service can't check this. A missing message is noticed when it is opened.
     if (account.cloudConnection) return message;
     try {
-      await resolve(account, message, signal);
+      await resolve(account, message, AbortSignal.timeout(SERVER_MS));
     } catch (error) {
-      if (!isMissing(error)) throw error;
-      if (signal.aborted || !mayStillMove(await load(), id, message)) {
-        throw mailReminderError('mail_reminder_stale');
-      }
-      await wait(MOVING_MS);
-      return findMessage(id, signal);
+      throw isMissing(error) ? mailReminderError('mail_reminder_stale') : error;
     }
     validAccount(await load(), entry);
     return message;
@@ -304,7 +296,7 @@ export function createLocalMailReminders({
         });
       },
 
-      openMailReminder: ({ id }) => findMessage(id, AbortSignal.timeout(SERVER_MS)),
+      openMailReminder: ({ id }) => findMessage(id),
     } satisfies Partial<OperationTable>,
   };
 }
