@@ -60,7 +60,7 @@ async function changeOn(change: keyof typeof changes, command: string, answer: A
   left = times;
   await changes[change](program);
   await program.page.updateMessage({ ...letter, uid: 2, starred: true });
-  const { failed, error = '' } = await program.settle(times === Infinity ? 1 : 0);
+  const { failed, error = '' } = await program.settle(times === Infinity && answer !== 'drop' ? 1 : 0);
   const count = (name: string) => server.commands.filter((told) => told.startsWith(name)).length;
   return { failed, error, tries: count(command), later: count('UID STORE 2 +FLAGS.SILENT (\\Flagged)') };
 }
@@ -100,10 +100,11 @@ test.each([
   ['open', 'SELECT Work', '$ NO [UNAVAILABLE] Try later'],
   ['create', 'CREATE', '$ NO [LIMIT] Too many requests'],
 ] as const)(
-  '%s: "%s" always answered with "%s" keeps waiting, and later changes continue',
+  '%s: "%s" always answered with "%s" holds up later changes only for a while',
   async (change, command, answer) => {
     const outcome = await changeOn(change, command, answer, Infinity);
-    expect(outcome).toMatchObject({ failed: 0, later: 1 });
+    // A dropped connection is no answer that could change within days.
+    expect(outcome).toMatchObject({ failed: answer === 'drop' ? 1 : 0, later: 1 });
   },
 );
 

@@ -59,7 +59,10 @@ export async function judge(
 ): Promise<Verdict> {
   if (isFinal(error)) return 'refused';
   if (!(await isServed())) return 'unreached';
-  return heldUpFor < LONGEST_TRIAL ? 'held up' : 'refused';
+  // A server that drops the connection at one change will always do so. If it copies letters to move them, each attempt
+  // may leave copies.
+  const longest = errorCode(error) === 'NoConnection' ? LONGEST_HOLD_UP : LONGEST_TRIAL;
+  return heldUpFor < longest ? 'held up' : 'refused';
 }
 
 /** Returns true if the later changes no longer wait for this one. */
