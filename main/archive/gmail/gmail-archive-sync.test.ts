@@ -388,7 +388,9 @@ test("letters stored over IMAP are reused when the mailbox is read through Gmail
     uid: 1,
   });
   expect(place).toMatchObject({ folder: 'INBOX', emailId: all[0]?.id });
-  sync.wake();
-  await vi.waitUntil(async () => (await former.archive.getFolders(accountId)) === null);
+  await vi.waitUntil(async () => {
+    sync.wake();
+    return (await former.archive.getFolders(accountId)) === null;
+  });
   await expectSame(computer);
 });

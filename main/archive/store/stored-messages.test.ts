@@ -109,6 +109,11 @@ test('a stored letter is found in another folder or version only if it is the sa
     ]),
   ).toEqual([own, labelled, null, null, null]);
   expect(await archive.findCopies('b', [own])).toEqual([null]);
+
+  // Some senders give two letters of one second the same id.
+  expect(await archive.findCopies('a', [own])).toEqual([null]);
+  await putLetter(archive, { ...own, uid: 6 }, 'another text');
+  expect(await archive.findCopies('a', [{ ...own, ...fields }])).toEqual([null]);
 });
 
 test("a full scan deletes exactly the letters that it hasn't seen", async () => {

@@ -1,24 +1,32 @@
 import type { MessageSummary } from '../../../../shared/mail/message.ts';
-import { accountKey, lastingNumber } from '../archive-keys.ts';
+import { accountKey, epochKeys, lastingNumber } from '../archive-keys.ts';
 import type { IndexDatabase } from './index-database.ts';
 import { type MessageRow, readableSummary } from './message-record.ts';
 
 export type KnownFields = Pick<
   MessageSummary,
-  'emailId' | 'messageId' | 'date' | 'size' | 'subject' | 'from'
+  'folder' | 'uidValidity' | 'emailId' | 'messageId' | 'date' | 'size' | 'subject' | 'from'
 >;
+type CopyRow = MessageRow & { epoch: string };
 
 export function letterCopyOperations(index: IndexDatabase) {
   return {
-    /** Returns a copy of each letter from any folder of the account, also from before a new UIDVALIDITY. */
+    /**
+     * Returns a copy of each letter from any other folder of the account, also from before a new UIDVALIDITY. Two letters in
+     * one folder with the same fields are different letters, which only the server can tell apart.
+     */
     findCopies(accountId: string, letters: readonly KnownFields[]): (MessageSummary | null)[] {
       const account = accountKey(index.keys, accountId);
       return letters.map((letter) => {
         const id = lastingId(letter);
         if (id === undefined) return null;
-        const row = index.sql.get`
-          SELECT id, blob, data FROM messages WHERE lasting_id = ${lastingNumber(index.keys, account, id)}`;
-        const copy = row && readableSummary(index, row as MessageRow);
+        const rows = index.sql.all`
+          SELECT id, epoch, blob, data FROM messages
+          WHERE lasting_id = ${lastingNumber(index.keys, account, id)}` as CopyRow[];
+        const own = epochKeys(index.keys, accountId, letter.folder, letter.uidValidity).epoch;
+        const [row] = rows;
+        const isUnique = new Set([own, ...rows.map(({ epoch }) => epoch)]).size > rows.length;
+        const copy = row && isUnique && readableSummary(index, row);
         return copy && lastingId(copy) === id ? copy : null;
       });
     },
