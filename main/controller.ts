@@ -132,7 +132,9 @@ export function createController(options: ControllerOptions): Controller {
       forgetOtherMailboxes(offlineMail),
       removeUnusedAttachments(draftAttachments),
       (before, after) => {
-        if (!sameJson(before.accounts, after.accounts)) accountsChanged();
+        if (sameJson(before.accounts, after.accounts)) return;
+        accountsChanged();
+        writing.resume();
       },
       (before, after) => {
         const status = mailbox.queue.status(after);

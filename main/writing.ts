@@ -69,7 +69,7 @@ export function createWriting(dependencies: Dependencies) {
       localDrafts.start();
       scheduleLoop.start();
     },
-    /** After a sleep, scheduled letters may be late. */
+    /** After a sleep or a new password, scheduled letters may be late. */
     resume() {
       schedule.retryNow();
       scheduleLoop.wake();

@@ -54,7 +54,6 @@ test('a password that was changed at the provider is tried once, until the new o
   await operations.updateAccount({ id: account.id, password: changed.password });
   expect((await list()).messages).toMatchObject([{ subject: 'Смета' }]);
   await expect.poll(async () => (await operations.getState()).mailMutations.pending).toBe(0);
-  await controller.resume();
   await expect.poll(() => smtp.received.length).toBe(1);
   expect([imap.refusedSignIns.length, smtp.refusedSignIns]).toEqual([2, 0]);
   await controller.stop();

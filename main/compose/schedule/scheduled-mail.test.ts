@@ -242,7 +242,10 @@ test('a letter refused because of the sign-in is sent as soon as the server acce
     { status: 'attention', note: expect.stringMatching(/вход в ящик/) },
   ]);
   answer = async () => ({});
-  pass(1);
+  pass(1 / 6);
+  await program.tick();
+  expect(sent).toEqual(['a']);
+  pass(1 / 6);
   await program.tick();
   expect(await states()).toEqual(['a sent']);
   expect(sent).toEqual(['a', 'a']);

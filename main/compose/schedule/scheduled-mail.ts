@@ -34,6 +34,8 @@ const MAX_SUBJECT = 160;
 const MAX_NOTE = 1_000;
 /** The pause between two tries to reach a server. */
 const PAUSE_MS = 60_000;
+/** The pause after a refused sign-in. Each try reads the whole letter, and the refusal may last for days. */
+const REFUSED_PAUSE_MS = 15 * 60_000;
 /** The program ends after five seconds at the latest, and the profile still has to be saved then. */
 const STOP_MS = 2_000;
 /** The longest wait for the sync service before an overdue letter is sent after the start. */
@@ -58,8 +60,8 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
   let running: Promise<void> | undefined;
   let answer: Promise<void> | undefined;
   const stopping = new AbortController();
-  /** For accounts whose server could not be reached: the time of the next try. */
-  const resting = new Map<string, number>();
+  /** The time of the last try for accounts whose server could not be reached or has refused the sign-in. */
+  const triedAt = new Map<string, number>();
   /** The last status of each letter that the page was told. */
   const shownStatus = new Map<string, ScheduledMailView['status']>();
 
@@ -67,7 +69,8 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
   function nextOf(profile: ProfileDocument): ScheduledMailItem | undefined {
     const isNext = (item: ScheduledMailItem) => {
       if (!isDue(item)) return isStranded(profile, item);
-      return isPauseOver(resting.get(item.accountId) ?? 0, PAUSE_MS);
+      const pause = item.refusedSignIn ? REFUSED_PAUSE_MS : PAUSE_MS;
+      return isPauseOver((triedAt.get(item.accountId) ?? -Infinity) + pause, pause);
     };
     const next = profile.scheduledMail?.filter(isNext) ?? [];
     return next.sort((one, other) => Date.parse(one.sendAt) - Date.parse(other.sendAt))[0];
@@ -99,7 +102,7 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
         // The folder can't tell whether an unconfirmed letter has arrived. Its reason says who can.
         return ended('attention', reason, errorCode(error) !== UNCONFIRMED_CODE && advice);
       }
-      resting.set(accountId, Date.now() + PAUSE_MS);
+      triedAt.set(accountId, Date.now());
       if (isSignIn) {
         const advice = 'Письмо уйдёт, когда вход в ящик будет обновлён.';
         return { ...ended('attention', reason, advice), refusedSignIn: true as const };
@@ -141,8 +144,8 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
       });
       return running;
     },
-    /** Called when the network may be back. */
-    retryNow: () => resting.clear(),
+    /** Called when the network may be back, or an account has changed. */
+    retryNow: () => triedAt.clear(),
     /**
      * Resolves when no scheduled letter is being sent. A letter that still waits for its server is given up until the
      * next start, because a kill during the sending would leave it in doubt.
