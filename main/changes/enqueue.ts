@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
+import { samePath } from '../../shared/mail/folder.ts';
 import { MAX_UID, type MessagePlace, messagePlace, PROVISIONAL } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { mailboxBinding, sameBinding } from '../accounts/mailbox-identity.ts';
@@ -11,7 +12,7 @@ import type {
   MessageOperation,
   QueuedMessage,
 } from './mail-mutation.ts';
-import { createPlaceFinder, unknownPlace } from './message-places.ts';
+import { createPlaceFinder, placeKey, unknownPlace } from './message-places.ts';
 import { isProvisional } from './numbering.ts';
 import { isNeeded, isPending, jobsOf, neededPlaces, pruneJobs } from './queued-jobs.ts';
 import { limitSummaries, queuedSummary } from './queued-summary.ts';
@@ -45,10 +46,12 @@ export function enqueueMessages<Operation extends MessageOperation>(
   const messages = sources.map((source): QueuedMessage => {
     const summary = queuedSummary(summaries?.get(source.uid));
     const others = alsoIn?.get(source.uid);
+    const backTo = others && destination !== undefined && foldersBefore(jobs, source, destination);
     return {
       source,
       ...(destination !== undefined && { target: placeIn(profile, account, source, destination) }),
       ...(others && { alsoIn: others }),
+      ...(backTo && { backTo }),
       ...(summary && { summary }),
     };
   });
@@ -60,6 +63,20 @@ export function enqueueMessages<Operation extends MessageOperation>(
     ...(unasked && { unasked }),
   });
   return { job, messages };
+}
+
+/** If a letter moves back to the folder it came from, returns the other folders that contained it then. */
+function foldersBefore(
+  jobs: readonly MailMutationJob[],
+  source: MessagePlace,
+  destination: string,
+): string[] | undefined {
+  const key = placeKey(source);
+  const moves = jobs.flatMap(({ messages = [] }) =>
+    messages.filter(({ target }) => target && placeKey(target) === key),
+  );
+  const last = moves.at(-1);
+  return last && samePath(last.source.folder, destination) ? last.alsoIn : undefined;
 }
 
 /** The page may still use folder names from before a rename. */

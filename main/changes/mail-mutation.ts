@@ -43,7 +43,7 @@ export type QueuedMessage = {
   summary?: QueuedSummary;
   /** Gmail only: which of the inbox and the target folder also contained the letter before the move. */
   alsoIn?: string[];
-  /** Never stored: if this move undoes an earlier one, the other folders that contained the letter before that. */
+  /** Gmail only: set if this move undoes an earlier one. The other folders that contained the letter before that. */
   backTo?: string[];
   /** The letter's other labels before the move, if the mail server reported them. */
   labels?: string[];

@@ -2,7 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { samePath } from '../../shared/mail/folder.ts';
 import type { MessagePlace } from '../../shared/mail/message.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import type { MailMutationJob, MessageJob } from './mail-mutation.ts';
+import type { MailMutationJob, MessageJob, QueuedMessage } from './mail-mutation.ts';
 import { createPlaceFinder, placeKey, unknownPlace } from './message-places.ts';
 import { isPresentNumber, isProvisional } from './numbering.ts';
 import { jobsOf } from './queued-jobs.ts';
@@ -44,33 +44,31 @@ export function readyJob(profile: ProfileDocument, account: MailAccount, job: Ma
   });
   if (first) {
     const present = uids.filter((uid) => typeof uid === 'number');
-    return { job: moveInput(withFormerFolders(job, jobs.slice(0, position), uids), first, present), uids };
+    const labelsOf = labelsBefore(jobs.slice(0, position));
+    const labels = new Map(
+      uids.flatMap((uid, index) => {
+        const before = typeof uid === 'number' && labelsOf(job.messages[index]);
+        return before ? [[uid, before]] : [];
+      }),
+    );
+    const known = labels.size > 0 && { formerLabels: labels };
+    return { job: { ...moveInput(job, first, present), ...known }, uids };
   }
   // A bulk action doesn't fail because messages have already left their folder.
   if (job.operation !== 'batchMessages' || uids.includes('lost')) throw unknownPlace();
   return { job, uids };
 }
 
-/** Adds to Gmail letters that return to a folder in which other folders they were before they left it. */
-function withFormerFolders(
-  job: MessageJob,
-  earlier: readonly MailMutationJob[],
-  uids: ReadyJob['uids'],
-): MessageJob {
-  const moves = new Map(
-    earlier.flatMap(({ messages = [] }) =>
-      messages.flatMap((message) => (message.target ? [[placeKey(message.target), message] as const] : [])),
-    ),
-  );
-  const formerLabels = new Map<number, readonly string[]>();
-  const messages = job.messages.map((message, index) => {
-    const left = message.target && moves.get(placeKey(message.source));
-    if (!left || !samePath(left.source.folder, message.target?.folder ?? '')) return message;
-    const uid = uids[index];
-    if (left.labels && typeof uid === 'number') formerLabels.set(uid, left.labels);
-    return left.alsoIn ? { ...message, backTo: left.alsoIn } : message;
-  });
-  return { ...job, messages, ...(formerLabels.size > 0 && { formerLabels }) };
+/** Returns a function that gives the former labels of a letter which moves back to the folder it came from. */
+function labelsBefore(jobs: readonly MailMutationJob[]) {
+  const moves = new Map<string, QueuedMessage>();
+  for (const message of jobs.flatMap(({ messages = [] }) => messages)) {
+    if (message.target && message.labels) moves.set(placeKey(message.target), message);
+  }
+  return ({ source, target }: Partial<QueuedMessage> = {}): string[] | undefined => {
+    const moved = source && target && moves.get(placeKey(source));
+    return moved && samePath(moved.source.folder, target.folder) ? moved.labels : undefined;
+  };
 }
 
 export function inputUids({ operation, input }: MessageJob): number[] {
