@@ -163,6 +163,7 @@ test('a changed or removed file must be attached again', async () => {
 test("a draft being sent can't be sent again or changed, and a refused one can be sent at once", async () => {
   const program = startProgram();
   const { id } = await program.saveDraft(letter);
+  const before = structuredClone(await profile.load());
   const input = { ...letter, draftId: id };
   const refusal = Promise.withResolvers<Delivery>();
   deliver = () => refusal.promise;
@@ -178,6 +179,13 @@ test("a draft being sent can't be sent again or changed, and a refused one can b
   // A late save must not bring it back.
   await expect(program.saveDraft({ ...letter, id })).rejects.toThrow('отправляется или отправлен');
   expect(await draftIds()).toEqual([]);
+  // An import from a file does.
+  await profile.mutate((now) => {
+    now.drafts = before.drafts ?? [];
+  });
+  await program.saveDraft({ ...letter, id });
+  await program.sendMessage(input);
+  expect(sent).toHaveLength(3);
 });
 
 test('the program waits for letters being sent before it ends', async () => {

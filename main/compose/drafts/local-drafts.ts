@@ -72,9 +72,12 @@ export function createLocalDrafts(dependencies: LocalDraftsDependencies) {
 
   function editableDraft(profile: ProfileDocument, id: string, accountId: string): StoredDraft | undefined {
     findChangedAccount(profile, accountId);
-    if (leaving.isLeaving(id)) throw new UserError('Этот черновик уже отправляется или отправлен.');
+    const draft = draftOf(profile, id);
+    if (leaving.isSending(id) || (!draft && leaving.hasLeft(id))) {
+      throw new UserError('Этот черновик уже отправляется или отправлен.');
+    }
     assertNotScheduled(profile, id);
-    return draftOf(profile, id);
+    return draft;
   }
 
   async function readForwarded(forward: DraftInput['forward']): Promise<LetterFile[]> {
@@ -99,7 +102,7 @@ export function createLocalDrafts(dependencies: LocalDraftsDependencies) {
     saveDraft,
     deleteDraft,
     send: leaving.send,
-    isLeaving: leaving.isLeaving,
+    isSending: leaving.isSending,
     /** Continues the work that an earlier run of the program has left. */
     start: sentCopies.start,
     /** Resolves when no letter is being sent any more. */

@@ -42,7 +42,7 @@ const STOP_MS = 2_000;
 const FIRST_ANSWER_MS = 30_000;
 
 export type ScheduledMailDependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
-  localDrafts: Pick<LocalDrafts, 'send' | 'isLeaving'>;
+  localDrafts: Pick<LocalDrafts, 'send' | 'isSending'>;
   turns: LetterTurns;
   /** Called when the list of scheduled letters has changed. */
   changed(accountId: string): void;
@@ -171,7 +171,7 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
           const draft = draftOf(profile, id);
           requireSendable(draft);
           if (scheduleOf(profile, id)) throw new UserError('Отправка этого черновика уже запланирована.');
-          if (localDrafts.isLeaving(id)) throw new UserError('Этот черновик уже отправляется или отправлен.');
+          if (localDrafts.isSending(id)) throw new UserError('Этот черновик уже отправляется или отправлен.');
           const items = profile.scheduledMail ?? [];
           if (items.filter(({ status }) => status !== 'sent').length >= MAX_PENDING) {
             throw new UserError('Достигнут лимит запланированных писем.');
@@ -213,7 +213,7 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
     async cancelScheduledMail(id: string): Promise<void> {
       const item = scheduleOf(await load(), id);
       if (item?.cloudTransfer || !turns.isFree(id)) {
-        const message = localDrafts.isLeaving(id)
+        const message = localDrafts.isSending(id)
           ? 'Письмо отправляется. Дождитесь результата.'
           : 'Письмо переносится в Velmora Sync. Дождитесь подтверждения.';
         throw new UserError(message);

@@ -43,8 +43,10 @@ type Dependencies = ProfileStore & {
  */
 export function createLeaving(dependencies: Dependencies) {
   const { load, mutate, mail, attachments, sentCopies, turns, sendThere } = dependencies;
-  /** Drafts that are being sent or were sent. A late save would otherwise create them again. */
+  /** Drafts that are being sent, or were accepted but could not be removed. */
   const leaving = new Set<string>();
+  /** Drafts that were sent and removed. A late save would otherwise create them again; an import may bring them back. */
+  const gone = new Set<string>();
   const underway = new Set<Promise<DeliveryResult>>();
 
   async function leave(input: Letter, scheduled?: ScheduledSend): Promise<DeliveryResult> {
@@ -119,6 +121,10 @@ export function createLeaving(dependencies: Dependencies) {
   async function settle(sender: MailAccount, delivery: Delivery, draftId: string): Promise<DeliveryResult> {
     const { copy, ...result } = delivery;
     const isReplaced = await replaceDraft(sender.id, delivery, draftId);
+    if (isReplaced) {
+      leaving.delete(draftId);
+      gone.add(draftId);
+    }
     const isFiled = !copy || (await sentCopies.fileNow(sender, copy, isReplaced));
     const warning = [result.warning, !isFiled && NO_SENT_COPY, !isReplaced && NOT_REMOVED].filter(Boolean);
     return {
@@ -157,8 +163,8 @@ export function createLeaving(dependencies: Dependencies) {
     async settled(): Promise<void> {
       await Promise.allSettled(underway);
     },
-    /** True also after the draft was sent. */
-    isLeaving: (draftId: string) => leaving.has(draftId),
+    isSending: (draftId: string) => leaving.has(draftId),
+    hasLeft: (draftId: string) => gone.has(draftId),
     /** Called when the draft was deleted. */
     forget: (draftId: string) => void leaving.delete(draftId),
   };

@@ -18,7 +18,7 @@ const LONGEST_PAUSE_MS = 15 * 60_000;
 
 type Dependencies = DraftStorage & {
   moves: LetterMoves;
-  localDrafts: Pick<LocalDrafts, 'isLeaving'>;
+  localDrafts: Pick<LocalDrafts, 'isSending'>;
   /** Called when the page has to load the state again. */
   accountsChanged: () => void;
 };
@@ -32,7 +32,7 @@ export function createBackgroundMoves(dependencies: Dependencies) {
   const pauses = createGrowingPauses(PASS_SPACING_MS, LONGEST_PAUSE_MS);
 
   function stepOf(profile: ProfileDocument, session: DraftSession, draft: StoredDraft): Step | undefined {
-    if (!turns.isFree(draft.id) || localDrafts.isLeaving(draft.id)) return undefined;
+    if (!turns.isFree(draft.id) || localDrafts.isSending(draft.id)) return undefined;
     const step = nextStep(profile, draft, session);
     return step?.does === 'stay' && complete.has(draft.id) ? undefined : step;
   }
