@@ -187,9 +187,12 @@ test('attachments in formats of old programs can be read and saved', async () =>
   const { text, attachments } = await readArchivedMessage(testMessage(1), source);
   expect(text).toBe('Смета и заметки.\nКупить краску.');
   expect(attachments.map(({ filename, size }) => [filename, size])).toEqual([
+    ['estimate.pdf', 159],
     ['notes.txt', 26],
     ['attachment.eml', 21],
   ]);
+  const [estimate] = (await readSample('old-programs')).attachments;
+  expect(String(estimate?.content)).toBe(`%PDF-1.4 ${'Смета на ремонт. '.repeat(5)}`);
   const header = readHeader(await readFile(new URL('old-programs.eml', SAMPLES)));
   expect(fieldText(header, 'subject')).toBe('見積もりと図面です');
 });

@@ -13,6 +13,7 @@ import { OpenBody } from './open-body.ts';
 import { attachmentHeaders, forwardedHeaders, partHeader } from './part-headers.ts';
 import { holdsParts, isText, TextSplitter, typeOf } from './text-splitter.ts';
 import { UndividedPart } from './undivided-part.ts';
+import { isUuencoded, UuDecoder } from './uuencoded.ts';
 
 /** Enough for the longest text that is shown, in Cyrillic. All texts of a letter share it. */
 const MAX_TEXT_BYTES = 4_000_000;
@@ -164,15 +165,12 @@ class LetterParts {
     if (!onAttachment) return opened;
     const attachment = { index: this.#attachmentCount, ...attachmentHeaders(node, this.charset) };
     this.#attachmentCount += 1;
-    return [
-      ...opened,
-      new OpenBody(node.getDecoder(), (content) => onAttachment({ ...attachment, content })),
-    ];
+    return [...opened, new OpenBody(decoderOf(node), (content) => onAttachment({ ...attachment, content }))];
   }
 
   #openText(node: MimeNode): OpenBody | Base64Text {
     const read = (content: Readable) => this.#addText(node, content);
-    if (node.encoding !== 'base64') return new OpenBody(node.getDecoder(), read);
+    if (node.encoding !== 'base64') return new OpenBody(decoderOf(node), read);
     return new Base64Text(node, read, (content) => this.#addText(node, content, true));
   }
 
@@ -198,6 +196,8 @@ async function split(
   splitter.end(source);
   return read(splitter);
 }
+
+const decoderOf = (node: MimeNode) => (isUuencoded(node.encoding) ? new UuDecoder() : node.getDecoder());
 
 async function readStart(content: Readable, limit: number): Promise<Buffer[]> {
   const chunks: Buffer[] = [];
