@@ -25,13 +25,8 @@ export function createMessageOperations(
 ) {
   const { get, set, mail } = workspace;
 
-  /** Of a mere reference, only the place is compared. */
-  function listed(target: MessageRef | MessageSummary): MessageSummary | undefined {
-    const { messages } = workspace.view();
-    return 'date' in target
-      ? messages.find((candidate) => messageKey(candidate) === messageKey(target))
-      : messages.find((candidate) => messageKey(candidate) === messageKey(target));
-  }
+  const listed = (target: MessageRef): MessageSummary | undefined =>
+    workspace.view().messages.find((candidate) => messageKey(candidate) === messageKey(target));
 
   /** Opens a listed message, or one of which only the reference is known. Returns whether it is shown. */
   async function openMessage(
