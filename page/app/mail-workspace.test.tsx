@@ -411,6 +411,33 @@ test('letters that arrive above a scrolled list leave the visible rows in place'
   }
 });
 
+test('a group that gets a letter moves to the top without taking the list along', async () => {
+  await page.viewport(1440, 900);
+  const from = (name: string) => ({ from: { name, address: `${name}@example.com` } });
+  const listed = Array.from({ length: 30 }, (_, index) => listedMessage(60 - index, from('Анна')));
+  for (let uid = 30; uid > 0; uid--) listed.push(listedMessage(uid, from(`Борис ${uid}`)));
+  let arrive = () => {};
+  await open(
+    {
+      onAccountsChanged: (listener) => {
+        arrive = listener;
+        return () => {};
+      },
+    },
+    listed,
+  );
+  document.querySelector<HTMLElement>('.workspace-shell')?.style.setProperty('height', '900px');
+  await button('По отправителям').click();
+  await button(/^Анна, /).click();
+  await userEvent.wheel(page.getByRole('region', { name: 'Список писем' }), { delta: { y: 300 }, times: 3 });
+  await expect.element(row(46)).toBeInViewport();
+  const { top } = row(46).element().getBoundingClientRect();
+  listed.unshift(listedMessage(61, from('Борис 7')));
+  arrive();
+  await expect.element(page.getByText('61 письмо')).toBeVisible();
+  await expect.poll(() => Math.round(row(46).element().getBoundingClientRect().top - top)).toBe(0);
+});
+
 test('in a narrow window the focus stays in the letter when a notice closes', async () => {
   await page.viewport(640, 800);
   await open({ moveMessage: async () => ({ ok: true, destination: 'Archive' }) });

@@ -1,24 +1,37 @@
 import { useLayoutEffect, useRef } from 'react';
 import { LANDMARKS } from '../../workspace/landmarks.ts';
 
-/** Keeps the first visible row in place when the height of all rows changes. */
-export function useSteadyTop(rowHeight: string): void {
-  const shown = useRef(rowHeight);
+/**
+ * Keeps the visible rows in place when this value changes, with which the rows get another height or order. When letters
+ * only come or go above the visible ones, the browser does so by itself.
+ */
+export function useSteadyTop(look: unknown): void {
+  const shown = useRef(look);
   // At this moment the page still shows the former rows.
-  const top = shown.current === rowHeight ? undefined : topRow();
+  const before = shown.current === look ? undefined : visibleRows();
   useLayoutEffect(() => {
-    shown.current = rowHeight;
-    if (top) top.list.scrollTop += placeIn(top.list, top.row) - top.place;
+    shown.current = look;
+    if (!before) return;
+    const { list, scrolled, rows } = before;
+    const shifts = rows.flatMap(({ row, place }) => (row.isConnected ? placeIn(list, row) - place : []));
+    // Most rows move alike. A group that has moved elsewhere doesn't take the list along.
+    const [alike] = [...Map.groupBy(shifts, Math.round).values()].sort((a, b) => b.length - a.length);
+    if (alike?.[0] !== undefined) list.scrollTop = scrolled + alike[0];
   });
 }
 
-function topRow() {
+function visibleRows() {
   const list = document.getElementById(LANDMARKS.list);
   if (!list?.scrollTop) return undefined;
-  const rows = [...list.querySelectorAll('[data-message]')];
-  const row = rows.find((one) => placeIn(list, one) >= 0);
-  return row && { list, row, place: placeIn(list, row) };
+  const { scrollTop: scrolled, clientHeight } = list;
+  const drawn = Array.from(list.querySelectorAll('[data-message], .message-group'), (row) => ({
+    row,
+    place: placeIn(list, row),
+  }));
+  const rows = drawn.filter(({ place }) => place >= scrolled && place < scrolled + clientHeight);
+  return { list, scrolled, rows };
 }
 
+/** The distance of a row from the beginning of the list, which may be out of sight. */
 const placeIn = (list: Element, row: Element) =>
-  row.getBoundingClientRect().top - list.getBoundingClientRect().top;
+  row.getBoundingClientRect().top - list.getBoundingClientRect().top + list.scrollTop;
