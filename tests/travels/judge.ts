@@ -194,6 +194,11 @@ export function createJudge() {
           return `${text} is ${found.map(({ computer, value }) => `${value ?? 'nothing'} on ${computer}`).join(', ')}`;
         }
         if (found.length === 0 || isOpen) return [];
+        // What another computer has chosen meanwhile may return after it was deleted.
+        const isChosen = [...screens.values()].some(({ shown }) =>
+          shown.some((other) => other.section === thing.section && text.endsWith(` · ${other.value}`)),
+        );
+        if (isChosen) return [];
         const [value] = values;
         return newest(thing).some((change) => change.value === value)
           ? newest(thing).flatMap((change) => {

@@ -102,6 +102,11 @@ const STORIES: Record<string, Step[]> = {
     ...on(0, ['a mailbox is disconnected for all devices', 1], 'syncs', ['makes a rule', 1], 'syncs'),
     ...on(0, ['a mailbox is connected for all devices', 1], 'syncs'),
   ],
+  'a signature is deleted while another computer has chosen it for a mailbox that only the computers open': [
+    ...on(0, 'adds a mailbox', 'signs in'),
+    ...on(1, 'signs in', 'syncs', ['makes a signature', 0]),
+    ...on(0, 'deletes a signature'),
+  ],
   'a mark that a computer has chosen in an answer is taken off by another one': [
     ...on(0, 'adds a mailbox', 'signs in', 'marks a folder'),
     ...on(1, 'signs in', 'syncs'),

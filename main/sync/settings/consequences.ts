@@ -2,17 +2,19 @@ import { hash } from 'node:crypto';
 import { type AccountGroup, withValidParents } from '../../../shared/accounts/account-group.ts';
 import { type SavedSearch, withOwnNames } from '../../../shared/search/saved-search.ts';
 import type { Differences, Terms } from './compare.ts';
+import type { Both } from './meeting.ts';
+import { type Side, valuesIn, withChanges } from './stored-settings.ts';
 import { sectionOf } from './synced-settings.ts';
 import { addressOf, type Change, isOrder, isUnder, stepsOf, UNREAD, type Values } from './values.ts';
 
 /** Adds to single changes what must change with them. */
 export function withConsequences(
   found: Differences,
-  own: Values,
-  theirs: Values,
+  { own, theirs }: Both,
+  sides: Record<keyof Both, Side>,
   { isFirst }: Terms,
 ): Differences {
-  const { pull, push, open } = withChosen(found, own, theirs);
+  const { pull, push, open } = withChosen(found, { own, theirs }, sides);
   const displaced = isFirst ? pull.flatMap(([address]) => asTemplate(address, own.get(address))) : [];
   const valuesAfter = (section: string) => {
     const isInside = ([address]: Change) => sectionOf(address) === section && !isOrder(address);
@@ -42,23 +44,25 @@ function asTemplate(address: string, text: unknown): Change[] {
 }
 
 /** A signature that one side has deleted returns if the other has chosen it for a mailbox or group. */
-function withChosen({ pull, push, open }: Differences, own: Values, theirs: Values): Differences {
-  const settle = (changes: readonly Change[], side: Values) => {
-    const after = [...new Map([...side, ...changes])];
-    const chosen = new Set(
-      after.flatMap(([at, id]) =>
-        /^mailSignatures\n(accounts\n.*\ntemplateId$|groups\n)/.test(at) ? [id] : [],
-      ),
+function withChosen(
+  { pull, push, open }: Differences,
+  { own, theirs }: Both,
+  sides: Record<keyof Both, Side>,
+): Differences {
+  const settle = (changes: Change[], values: Values, side: Side) => {
+    const removed = changes.flatMap(([address, value]) =>
+      value === undefined && address.startsWith('mailSignatures\ntemplates\n') ? [address] : [],
     );
-    const isWanted = ([address, value]: Change) =>
-      value === undefined && chosen.has(stepsOf(address)[2] ?? '');
-    const returning = changes.filter(isWanted).map(([entry]) => entry);
+    if (removed.length === 0) return { kept: changes, restored: [] };
+    // What is still chosen there can't be removed.
+    const after = valuesIn({ ...side, settings: withChanges(side, changes) });
+    const chosen = removed.filter((entry) => after.has(`${entry}\nname`));
     return {
-      kept: changes.filter((change) => !isWanted(change)),
-      restored: [...side].filter(([address]) => returning.some((entry) => isUnder(entry, address))),
+      kept: changes.filter(([address]) => !chosen.includes(address)),
+      restored: [...values].filter(([address]) => chosen.some((entry) => isUnder(entry, address))),
     };
   };
-  const [here, there] = [settle(pull, own), settle(push, theirs)];
+  const [here, there] = [settle(pull, own, sides.own), settle(push, theirs, sides.theirs)];
   return { pull: [...there.restored, ...here.kept], push: [...here.restored, ...there.kept], open };
 }
 

@@ -36,7 +36,12 @@ export function meet(
     before,
     /** If a list would become too long, both sides keep theirs until the user has chosen one. */
     compare(agreed: Agreement, terms: Terms): Differences {
-      const found = withConsequences(compare(both.own, theirs, agreed, terms), both.own, theirs, terms);
+      const found = withConsequences(
+        compare(both.own, theirs, agreed, terms),
+        both,
+        { own: ours, theirs: there },
+        terms,
+      );
       const full = new Set<Address>();
       withChanges(ours, found.pull, full);
       withChanges(there, found.push, full);
