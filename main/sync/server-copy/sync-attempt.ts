@@ -1,6 +1,7 @@
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
 import { isPauseOver } from '../../kit/waiting/pause-over.ts';
+import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { AccountSyncContext } from '../account-sync-context.ts';
 import { withWrite } from '../lineage.ts';
@@ -39,22 +40,19 @@ export function createSyncAttempt(context: AccountSyncContext) {
   const copies = createCopyOpening();
   let runsWithoutAnswer = 0;
 
-  function requireUnchanged({ sync }: ProfileDocument, { session, auto, generation }: RunStart): void {
-    const isSame =
-      sync !== undefined &&
-      sameSession(sync, session) &&
-      !isExpired(sync) &&
-      counters.autoGeneration === generation &&
-      !preview.current() &&
-      (sync.revision ?? 0) === (session.revision ?? 0) &&
-      sameJson(sync.auto, auto);
-    if (!isSame) throw syncFailure('AUTO_SYNC_INTERRUPTED');
-  }
+  const isUnchanged = ({ sync }: ProfileDocument, { session, auto, generation }: RunStart): boolean =>
+    sync !== undefined &&
+    sameSession(sync, session) &&
+    !isExpired(sync) &&
+    counters.autoGeneration === generation &&
+    !preview.current() &&
+    (sync.revision ?? 0) === (session.revision ?? 0) &&
+    sameJson(sync.auto, auto);
 
   const mutateUnchanged = (run: PlannedRun, change: (profile: ProfileDocument) => void) =>
     mutate((profile) => {
-      requireUnchanged(profile, run.started);
-      if (!isSameLocal(profile, run)) throw syncFailure('AUTO_SYNC_INTERRUPTED');
+      const isSame = isUnchanged(profile, run.started) && isSameLocal(profile, run);
+      if (!isSame) throw syncFailure('AUTO_SYNC_INTERRUPTED');
       change(profile);
     });
 
@@ -70,17 +68,15 @@ export function createSyncAttempt(context: AccountSyncContext) {
       try {
         return await reconcile(started);
       } catch (error) {
-        if (count === MAX_ROUNDS || !canRepeat(error, started, forced)) return noteFailure(started, error);
+        if (count === MAX_ROUNDS || !isOutdated(error, started)) return noteFailure(started, error);
       }
     }
   }
 
-  /** Returns whether to retry at once, because another computer or the waiting user was faster. */
-  function canRepeat(error: unknown, { generation }: RunStart, forced: boolean): boolean {
-    const isOutdated = forced && errorCode(error) === 'AUTO_SYNC_INTERRUPTED';
-    const isCurrent = counters.autoGeneration === generation;
-    return isCurrent && (isOutdated || errorCode(error) === 'SYNC_COPY_CHANGED');
-  }
+  /** Returns whether to retry at once, because another computer or the user was faster. */
+  const isOutdated = (error: unknown, { generation }: RunStart): boolean =>
+    counters.autoGeneration === generation &&
+    ['AUTO_SYNC_INTERRUPTED', 'SYNC_COPY_CHANGED'].includes(errorCode(error) ?? '');
 
   async function reconcile(started: RunStart): Promise<void> {
     const { session } = started;
@@ -91,7 +87,7 @@ export function createSyncAttempt(context: AccountSyncContext) {
         : await copies.open(read.payload, session.vaultKey ?? '');
     if (!(await knowsConnections(started, read))) return;
     const profile = await load();
-    requireUnchanged(profile, started);
+    if (!isUnchanged(profile, started)) throw syncFailure('AUTO_SYNC_INTERRUPTED');
     // Unreadable accounts count as unchanged.
     remote.accounts.push(...profile.accounts.filter((account) => isOneOf(remote.unread, account)));
     const run = await planRun(profile, started, read, remote, chooseSignIn);
@@ -161,31 +157,23 @@ export function createSyncAttempt(context: AccountSyncContext) {
   }
 
   async function noteFailure(started: RunStart, error: unknown): Promise<void> {
-    const isOutdated =
-      counters.autoGeneration !== started.generation ||
-      errorCode(error) === 'AUTO_SYNC_INTERRUPTED' ||
-      !sameSession(await current(), started.session);
-    if (isOutdated) return;
+    if (errorCode(error) === 'AUTO_SYNC_INTERRUPTED') return;
     const failures = Math.min((started.auto.failures ?? 0) + 1, MAX_FAILURES);
     const { conflicts, settingsConflicts, ...kept } = started.auto;
-    try {
-      await mutate((profile) => {
-        requireUnchanged(profile, started);
-        if (!profile.sync) return;
-        profile.sync.auto = {
-          ...kept,
-          status: 'error',
-          failures,
-          retryAt: Date.now() + Math.min(AUTO_INTERVAL_MS * 2 ** (failures - 1), LONGEST_PAUSE_MS),
-          error:
-            errorCode(error) === 'DECRYPT_FAILED'
-              ? 'Не удалось открыть серверную копию с этим паролем.'
-              : 'Не удалось синхронизировать аккаунты. Приложение повторит попытку.',
-        };
-      });
-    } catch (failure) {
-      if (errorCode(failure) !== 'AUTO_SYNC_INTERRUPTED') throw failure;
-    }
+    await changeIf(mutate, (profile) => {
+      if (!profile.sync || !isUnchanged(profile, started)) return false;
+      profile.sync.auto = {
+        ...kept,
+        status: 'error',
+        failures,
+        retryAt: Date.now() + Math.min(AUTO_INTERVAL_MS * 2 ** (failures - 1), LONGEST_PAUSE_MS),
+        error:
+          errorCode(error) === 'DECRYPT_FAILED'
+            ? 'Не удалось открыть серверную копию с этим паролем.'
+            : 'Не удалось синхронизировать аккаунты. Приложение повторит попытку.',
+      };
+      return true;
+    });
   }
 
   return attempt;
