@@ -502,11 +502,6 @@ test('after a sign-in with a derived credential, the password is never sent to t
   const computer = createSyncComputer(service, { accounts: [mailbox('home@mail.ru')] });
   await computer.signIn('register');
   service.always('POST /v1/auth/login', refused(409, { error: 'legacy_credentials' }));
-  // The state that an earlier version leaves at a service without shared settings.
-  await computer.mutate((profile) => {
-    delete profile.syncKnownAddresses;
-    delete profile.workspaceSync;
-  });
   await expect(computer.signIn()).rejects.toThrow('Нужно обновить аккаунт синхронизации.');
   await computer.operations.syncLogout();
   await expect(computer.signIn()).rejects.toThrow('Нужно обновить аккаунт синхронизации.');

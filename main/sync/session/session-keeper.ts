@@ -5,7 +5,6 @@ import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { keepBaselines } from '../server-copy/baselines.ts';
 import { syncFailure } from '../service/sync-failures.ts';
-import { noteDerivedCredential } from './sync-profiles.ts';
 import { isOfPresentForm, type SyncSession } from './sync-session.ts';
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
@@ -26,7 +25,6 @@ export function createSessionKeeper({ load, mutate, origin, isProduction, onEnde
       if (session.userId) profile.syncProfileOwner = session.userId;
       if (!session.managedDataKey) keepDataKey(profile, session, session.vaultKey);
       keepBaselines(profile, session);
-      if (session.credentialVersion === 2) noteDerivedCredential(profile, session.email ?? '');
       profile.sync = {
         ...(session.email !== undefined && { email: session.email }),
         ...(!isProduction && { serverUrl: origin }),

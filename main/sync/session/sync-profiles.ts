@@ -53,14 +53,8 @@ export function noteDerivedCredential(profile: ProfileDocument, email: string): 
 }
 
 /** Returns whether the address has signed in here with a derived credential. */
-export function hasDerivedCredential(profile: ProfileDocument, email: string): boolean {
-  const { sync, workspaceSync, syncBaselines, syncRecoveryKey, syncKnownAddresses = [] } = profile;
-  const address = email.toLowerCase();
-  // Earlier versions recorded no addresses, but created these members only after such a sign-in.
-  const isLeft = Boolean(workspaceSync ?? syncBaselines ?? syncRecoveryKey);
-  const isOfLastUser = sync?.email?.toLowerCase() === address;
-  return syncKnownAddresses.includes(address) || (isOfLastUser && (isLeft || sync?.credentialVersion === 2));
-}
+export const hasDerivedCredential = ({ syncKnownAddresses = [] }: ProfileDocument, email: string): boolean =>
+  syncKnownAddresses.includes(email.toLowerCase());
 
 /** Returns a stored profile for use with this service. Of a session at another service only the address stays. */
 export function restoreSyncProfile(stored: ProfileDocument, syncOrigin: string): ProfileDocument {
