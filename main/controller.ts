@@ -148,7 +148,7 @@ export function createController(options: ControllerOptions): Controller {
   const openSignIn = (address: string) => openAddress(address, { isSecret: true });
   const mailOAuth = createMailOAuth({ load, mutate, fetchImpl, openExternal: openSignIn, env: oauthEnv });
   const microsoftOAuth = createMicrosoftOAuth({ load, mutate, fetchImpl, openExternal: openSignIn });
-  const service = watchServiceReturn(fetchImpl, () => void accountSync.serviceReturned().catch(() => {}));
+  const syncFetch = watchServiceReturn(fetchImpl, () => void accountSync.serviceReturned().catch(() => {}));
   const draftStorage = createDraftStorage({
     load,
     mutate,
@@ -161,7 +161,7 @@ export function createController(options: ControllerOptions): Controller {
   const cloudMail = createCloudMail({
     load,
     mutate,
-    fetchImpl: service.fetch,
+    fetchImpl: syncFetch,
     syncOrigin,
     accountsChanged,
     openExternal: openSignIn,
@@ -246,7 +246,7 @@ export function createController(options: ControllerOptions): Controller {
     mutate,
     dialogs,
     syncOrigin,
-    fetchImpl: service.syncFetch,
+    fetchImpl: syncFetch,
     openExternal: openSignIn,
     settingsChanged(sections) {
       const hasNotices = sections.includes('notificationPreferences');
@@ -393,7 +393,7 @@ export function createController(options: ControllerOptions): Controller {
           mailbox.queue.wake();
         },
       },
-      createSyncConnectivity({ fetch: service.fetch, syncOrigin }),
+      createSyncConnectivity({ fetch: syncFetch, syncOrigin }),
       createConnectedOperations({
         load,
         cloudMail,

@@ -6,7 +6,7 @@ import { editCopy } from '../../tests/other-programs.ts';
 import '../../tests/quick-pass-phrases.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { createMailDoors } from '../../tests/stand-ins/mail-doors.ts';
-import { altered, lost, type Play, refused, repeated, unreachable } from '../../tests/stand-ins/plays.ts';
+import { altered, lost, refused, repeated, unreachable } from '../../tests/stand-ins/plays.ts';
 import { createSyncService, type SyncService } from '../../tests/sync-service/sync-service.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
@@ -37,6 +37,9 @@ function computer(initial: Partial<ProfileDocument> = {}, doors = createMailDoor
     fetchImpl: service.fetch,
     syncOrigin: service.origin,
     openExternal: async () => {},
+    settingsChanged() {},
+    refreshConnectedMail: async () => true,
+    carryMailbox() {},
     testConnection: doors.testConnection,
     dialogs: { open: async () => files, save: async () => files[0] },
   });
@@ -274,45 +277,27 @@ test('a failed sync is repeated as soon as the service answers again, but not at
   onTestFinished(() => void vi.useRealTimers());
   const { first } = await twoComputers();
   const returns: Promise<void>[] = [];
-  const { fetch: ask } = watchServiceReturn(service.fetch, () => returns.push(first.serviceReturned()));
-  async function comeBackAfter(trouble: Play) {
-    service.next('GET /health', trouble);
+  const ask = watchServiceReturn(service.fetch, () => returns.push(first.serviceReturned()));
+  async function comeBack() {
+    service.next('GET /health', unreachable());
     await ask(`${service.origin}/health`).catch(() => {});
     await ask(`${service.origin}/health`);
     await Promise.all(returns);
     return (await first.publicState()).auto?.status;
   }
-  for (const trouble of [unreachable(), refused(503, {})]) {
-    service.next('GET /v1/vault', unreachable());
-    await first.sync();
-    expect(await comeBackAfter(trouble)).toBe('ready');
-    vi.advanceTimersByTime(AUTO_INTERVAL_MS);
-  }
+  service.next('GET /v1/vault', unreachable());
+  await first.sync();
+  expect(await comeBack()).toBe('ready');
+  vi.advanceTimersByTime(AUTO_INTERVAL_MS);
 
   const tries = () => service.requests.filter(({ route }) => route === 'GET /v1/vault').length;
   for (let time = 0; time <= 9; time += 1) service.next('GET /v1/vault', refused(500, {}));
   await first.sync();
   const before = tries();
   for (let time = 0; time < 9; time += 1) {
-    expect(await comeBackAfter(unreachable())).toBe('error');
+    expect(await comeBack()).toBe('error');
   }
   expect(tries() - before).toBe(1);
-});
-
-test('a connection reported as lost only by the sync is restored with the next answer', async () => {
-  const onReturn = vi.fn();
-  const { fetch: ask, syncFetch } = watchServiceReturn(service.fetch, onReturn);
-  const address = `${service.origin}/health`;
-  await ask(address);
-  for (const { trouble, returns } of [
-    { trouble: unreachable(), returns: 2 },
-    { trouble: refused(503, {}), returns: 2 },
-  ]) {
-    service.next('GET /health', trouble);
-    await syncFetch(address).catch(() => {});
-    await ask(address);
-    expect(onReturn).toHaveBeenCalledTimes(returns);
-  }
 });
 
 test('a registration whose answer was lost still signs the user in', async () => {
