@@ -48,6 +48,7 @@ export function startSyncServices(outside: Outside) {
     testConnection,
     dialogs: { open: async () => [], save: async () => undefined },
     runEnded,
+    settingsChanged() {},
     async refreshConnectedMail({ refreshSharedSettings = false } = {}) {
       const isKnown = await cloudMail.refresh().then(
         () => true,

@@ -20,17 +20,11 @@ import { createSessionKeeper, isExpired, sameSession } from './session/session-k
 import { createSignIn } from './session/sign-in.ts';
 import type { SyncSession } from './session/sync-session.ts';
 
-type Dependencies = Omit<AccountSyncSurroundings, keyof typeof ALONE> &
-  Partial<typeof ALONE> & {
-    fetchImpl: typeof fetch;
-    syncOrigin?: string | undefined;
-    runEnded?(state: SyncPublicState): void;
-    sessionChanged?(): void;
-  };
-const ALONE: Pick<AccountSyncSurroundings, 'settingsChanged' | 'refreshConnectedMail' | 'carryMailbox'> = {
-  settingsChanged() {},
-  refreshConnectedMail: async () => true,
-  carryMailbox() {},
+type Dependencies = AccountSyncSurroundings & {
+  fetchImpl: typeof fetch;
+  syncOrigin?: string | undefined;
+  runEnded?(state: SyncPublicState): void;
+  sessionChanged?(): void;
 };
 
 export function createAccountSync(dependencies: Dependencies) {
@@ -43,7 +37,6 @@ export function createAccountSync(dependencies: Dependencies) {
   const keeper = createSessionKeeper({ load, mutate, ...service, onEnded: () => noteSession({}) });
   const transport = createSyncTransport({ ...service, fetchImpl, clearSession: keeper.clearSession });
   const context: AccountSyncContext = {
-    ...ALONE,
     ...given,
     ...service,
     ...keeper,

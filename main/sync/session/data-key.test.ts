@@ -27,6 +27,9 @@ function computer(service: SyncService, initial: Partial<ProfileDocument> = {}) 
     fetchImpl: service.fetch,
     syncOrigin: service.origin,
     openExternal: async () => {},
+    settingsChanged() {},
+    refreshConnectedMail: async () => true,
+    carryMailbox() {},
     testConnection: createMailDoors().testConnection,
     dialogs: { open: async () => [], save: async () => undefined },
   });
