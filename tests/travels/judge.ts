@@ -198,7 +198,11 @@ export function createJudge() {
         const isChosen = [...screens.values()].some(({ shown }) =>
           shown.some((other) => other.section === thing.section && text.endsWith(` · ${other.value}`)),
         );
-        if (isChosen) return [];
+        // Two computers have put groups inside each other, which the program separates.
+        const isSeparated = [...screens.values()].some(({ shown }) =>
+          newest(thing).some(({ value }) => shown.some(({ name }) => name === `${value} внутри`)),
+        );
+        if (isChosen || isSeparated) return [];
         const [value] = values;
         return newest(thing).some((change) => change.value === value)
           ? newest(thing).flatMap((change) => {
