@@ -79,6 +79,18 @@ export function compareWithProfile(
   return { id: randomUUID(), entries, remote, ...compareSettings(profile, remote?.settings, accounts) };
 }
 
+export const reviewedSettings = (
+  profile: ProfileDocument,
+  accounts: readonly MailAccount[],
+  copied: JsonRecord,
+) =>
+  copiedSettings(profile, {
+    both: accounts,
+    readable: accounts,
+    copied,
+    agreed: profile.sync?.auto?.settingsBase,
+  });
+
 /** With automatic sync, only conflicts need a review. */
 function compareSettings(
   profile: ProfileDocument,
@@ -86,16 +98,10 @@ function compareSettings(
   accounts: readonly MailAccount[],
 ) {
   if (!copied) return { localSettings: undefined, incomingSettings: [] };
-  const { auto } = profile.sync ?? {};
-  const travelling = copiedSettings(profile, {
-    both: accounts,
-    readable: accounts,
-    copied,
-    agreed: auto?.settingsBase,
-  });
+  const travelling = reviewedSettings(profile, accounts, copied);
   const pull = (takesCopy: boolean) =>
     travelling.plan({ chosen: takesCopy ? 'theirs' : undefined, keepsUnchanged: true }).pull;
-  const unasked = new Set((auto ? pull(false) : []).map((change) => JSON.stringify(change)));
+  const unasked = new Set((profile.sync?.auto ? pull(false) : []).map((change) => JSON.stringify(change)));
   const incoming = pull(true).filter(
     (change) => !unasked.has(JSON.stringify(change)) && sectionOf(change[0]) !== 'mailboxes',
   );

@@ -14,7 +14,6 @@ import { captureSettings, settingsOf, valuesOf } from '../settings/stored-settin
 import { sectionOf } from '../settings/synced-settings.ts';
 import { isSetUpAlike, reviewedBaseline } from './account-auto-sync.ts';
 import { agreedBaselines, noteAgreement } from './baselines.ts';
-import { copiedSettings } from './copied-settings.ts';
 import {
   checkRemote,
   decryptRemoteVault,
@@ -28,6 +27,7 @@ import {
   type PendingTransfer,
   type PulledCopy,
   publicPreview,
+  reviewedSettings,
   staleTransfer,
   type TransferEntry,
 } from './transfer-preview.ts';
@@ -132,13 +132,10 @@ export function createTransfer(context: AccountSyncContext) {
         if (transfer.remote) {
           pauseFirstArchive(profile, countBefore);
           const all = transfer.entries.map(({ account }) => account);
-          if (sections.length > 0)
-            copiedSettings(profile, {
-              both: all,
-              readable: all,
-              copied: transfer.remote.settings,
-              agreed: profile.sync?.auto?.settingsBase,
-            }).store(profile, transfer.incomingSettings);
+          const { settings } = transfer.remote;
+          if (settings && sections.length > 0) {
+            reviewedSettings(profile, all, settings).store(profile, transfer.incomingSettings);
+          }
           settlePull(profile, transfer, transfer.remote);
         }
         return {
@@ -227,12 +224,7 @@ function settlePull(profile: ProfileDocument, { entries }: PendingTransfer, remo
     }
   }
   const reviewed = remote.settings
-    ? copiedSettings(profile, {
-        both: incoming,
-        readable: incoming,
-        copied: remote.settings,
-        agreed: settingsBase,
-      }).reviewed()
+    ? reviewedSettings(profile, incoming, remote.settings).reviewed()
     : settingsBase;
   const seen = { revision: remote.revision, seal: sealOf(remote.payload) };
   const settled = { ...(reviewed && { settingsBase: reviewed }), ...(published && { published }) };
