@@ -3,7 +3,7 @@ import type { JsonRecord } from '../../../shared/records.ts';
 import { chosenLook, type MailboxLook } from '../../accounts/mail-account.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { type Agreement, hashOf, NOTHING } from '../settings/agreement.ts';
+import { type Agreement, NOTHING } from '../settings/agreement.ts';
 import type { Differences, Terms } from '../settings/compare.ts';
 import { type Both, meet } from '../settings/meeting.ts';
 import {
@@ -82,8 +82,7 @@ export function copiedSettings(
     },
     /** After the user has reviewed the differences, they count as settled. */
     reviewed: (): Agreement => meeting.agreed(known, { own: meeting.before, theirs }, compare({}).open),
-    agreed: (): Agreement =>
-      withOutdated(meeting.agreed(known, { own: meeting.before, theirs }), stored, isCopied),
+    agreed: (): Agreement => meeting.agreed(known, { own: meeting.before, theirs }),
   };
 }
 
@@ -96,23 +95,6 @@ const looksOf = (both: readonly MailAccount[], readable: readonly MailAccount[])
 /** The accounts themselves are stored with their looks, in the profile and in the copy. */
 const withoutLooks = (changes: readonly Change[]) =>
   changes.filter(([address]) => sectionOf(address) !== 'mailboxes');
-
-/** The copy keeps old values of what the document carries. If they count again one day, ours are newer. */
-function withOutdated(
-  { local, remote }: Agreement,
-  { own: ours, theirs: copied }: Both,
-  isCopied: (address: Address, value: unknown) => boolean,
-): Agreement {
-  const outdated = [...copied].flatMap(([address, value]): [Address, string][] => {
-    const hash = hashOf(value);
-    const isOutdated = ours.has(address) && remote[address] === undefined && !isCopied(address, value);
-    return hash !== undefined && isOutdated ? [[address, hash]] : [];
-  });
-  return {
-    local: { ...local, ...Object.fromEntries(outdated.map(([address]) => [address, ''])) },
-    remote: { ...remote, ...Object.fromEntries(outdated) },
-  };
-}
 
 /**
  * A group or signature can be the document's, and what names it the copy's. Then the copy is given both, for computers that
