@@ -96,10 +96,7 @@ const looksOf = (both: readonly MailAccount[], readable: readonly MailAccount[])
 const withoutLooks = (changes: readonly Change[]) =>
   changes.filter(([address]) => sectionOf(address) !== 'mailboxes');
 
-/**
- * A group or signature can be the document's, and what names it the copy's. Then the copy is given both, for computers that
- * read nothing else.
- */
+/** A group or signature can be the document's, and what names it the copy's. The copy is given both, as it may be read first. */
 function withNamed(push: readonly Change[], { own, theirs }: Both): Change[] {
   const isThere = (address: Address) => theirs.has(address) || push.some(([added]) => added === address);
   const named = push.flatMap(([address, value]) => {

@@ -1,4 +1,3 @@
-import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { JsonRecord } from '../../../shared/records.ts';
 import { chosenLook } from '../../accounts/mail-account.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
@@ -105,24 +104,16 @@ function baselinesOfOlder(
   return { base: { local: {}, remote: Object.fromEntries(removed) } };
 }
 
-/** The mailboxes that both sides have after the run, as stored in the server copy. */
-export function accountsOfBoth({
-  localBefore,
-  pull,
-  remoteAfter,
-}: Omit<AccountsPlan, 'differing'>): MailAccount[] {
-  const here = new Set([...Object.keys(localBefore), ...pull.map(([address]) => address)]);
-  return remoteAfter.filter(({ email }) => here.has(email.toLowerCase()));
-}
-
+/** Compares the settings of the mailboxes that both sides have after the run. */
 function settingsOfBoth(
   profile: ProfileDocument,
-  accounts: Omit<AccountsPlan, 'differing'>,
+  { localBefore, pull, remoteAfter }: Omit<AccountsPlan, 'differing'>,
   { unread }: OpenedCopy,
   copied: JsonRecord | undefined,
   agreed: Agreement | undefined,
 ) {
-  const both = accountsOfBoth(accounts);
+  const here = new Set([...Object.keys(localBefore), ...pull.map(([address]) => address)]);
+  const both = remoteAfter.filter(({ email }) => here.has(email.toLowerCase()));
   const readable = both.filter((account) => !isOneOf(unread, account));
   return copiedSettings(profile, { both, readable, copied, agreed });
 }
