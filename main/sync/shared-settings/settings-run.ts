@@ -1,19 +1,31 @@
+import { sameJson } from '../../kit/input/json-document.ts';
 import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { sameDataKey } from '../session/session-keeper.ts';
 import { isOfPresentForm, type SyncSession } from '../session/sync-session.ts';
 import { SharedSettingsConflict } from '../settings/settings-conflict.ts';
 import { type DocumentClient, DocumentRequestError } from './document-client.ts';
-import { commitMerge, type MergePlan, noteWrite, planMerge, type Resolution } from './merge-plan.ts';
+import {
+  commitMerge,
+  type FetchedDocument,
+  type MergePlan,
+  noteWrite,
+  planMerge,
+  type Resolution,
+} from './merge-plan.ts';
 
 const MAX_ATTEMPTS = 3;
 
+type Outcome = Pick<MergePlan, 'conflict' | 'changesProfile'>;
 /** `interrupted`: another session has replaced the one of this run. */
-type RunResult = MergePlan | 'interrupted';
+type RunResult = Outcome | 'interrupted';
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & { client: DocumentClient };
 
 export function createSettingsRun({ load, mutate, client }: Dependencies) {
+  /** The last run that had nothing to store. Comparing thousands of settings again takes time. */
+  let settled: { profile: ProfileDocument; fetched: FetchedDocument; outcome: Outcome } | undefined;
+
   /** Returns `outdated` if the profile has changed too much meanwhile. */
   async function attempt(session: SyncSession, resolution?: Resolution): Promise<RunResult | 'outdated'> {
     const isCurrent = (profile: ProfileDocument) =>
@@ -21,8 +33,15 @@ export function createSettingsRun({ load, mutate, client }: Dependencies) {
     const fetched = await client.read(session);
     const profile = await load();
     if (!isCurrent(profile)) return 'interrupted';
+    if (!resolution && settled?.profile === profile && sameJson(settled.fetched, fetched)) {
+      return settled.outcome;
+    }
     const plan = planMerge(profile, fetched, resolution);
-    if (plan.isSettled) return plan;
+    if (plan.isSettled) {
+      const { conflict, changesProfile } = plan;
+      settled = { profile, fetched, outcome: { conflict, changesProfile } };
+      return settled.outcome;
+    }
 
     // Sending inside the profile change would block all other changes.
     if (plan.changesDocument) {
