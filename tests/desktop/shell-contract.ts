@@ -1,6 +1,8 @@
 import { createServer } from 'node:http';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { pageBridge } from '../../main/bridge/page-script.ts';
+import { RESOURCES } from '../../main/kit/program-root.ts';
 import type { DesktopWindow, PageCall, WindowOptions } from '../../main/shell/desktop-shell.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { CONTENT_POLICY } from '../../tools/page-build/content-policy.ts';
@@ -49,7 +51,7 @@ export function testWindowContract(openDesktop: () => Promise<TestedDesktop>) {
   async function open() {
     window = await desktop.openWindow({
       title: 'Velmora Mail',
-      icon: '',
+      icon: join(RESOURCES, 'icon.png'),
       size: { width: 1200, height: 800 },
       minimumSize: { width: 600, height: 400 },
       background: '#f2f5fa',
