@@ -27,7 +27,6 @@ const FORWARDED = [
   'readMessage',
   'readAttachment',
   'updateFlags',
-  'moveMessage',
   'batchMessages',
   'listThread',
   'inboxNotificationPage',

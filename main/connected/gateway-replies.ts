@@ -52,7 +52,6 @@ const REPLIES: Readonly<Record<string, Receive>> = {
     }),
   }),
   updateFlags: change,
-  moveMessage: change,
   batchMessages: change,
   createMailFolder: change,
   renameMailFolder: change,

@@ -40,27 +40,27 @@ test.each<Step>([
   { folder: 'Trash', labels: ['TRASH', 'SPAM'], action: move, destination: 'INBOX', after: ['INBOX'] },
   { folder: 'Trash', labels: ['TRASH', 'INBOX'], action: move, destination: 'Дела', after: ['Дела'] },
   { folder: '@gmail/all', labels: ['SPAM'], action: move, destination: 'Дела', after: ['Дела'] },
-])(
-  '$action $destination in $folder leaves $after of $labels, at once and through the queue',
-  async (step) => {
-    const { folder, labels, after, ...change } = step;
-    for (const way of ['direct', 'queued']) {
-      const { mail, account, mailbox, google, uid, uidValidity, labelsNow } = await withLetter(labels);
-      const input: BatchInput = { ...change, folder, uids: [uid, uid, 99], uidValidity };
-      google.countRequests();
-      const result = await (way === 'direct'
-        ? mail.batchMessages(account, input)
-        : mail.executeQueuedMutation(
-            account,
-            { operation: 'batchMessages', input },
-            async (name, [options]) => carryOutChange(mailbox, name, options as object) as never,
-          ));
-      expect(result).toMatchObject({ applied: [uid], missing: [99], undo: [] });
-      expect(labelsNow().toSorted()).toEqual(after.toSorted());
-      if (way === 'queued') expect(google.countRequests()).toEqual({});
-    }
-  },
-);
+])('$action $destination in $folder leaves $after of $labels, without a request to Gmail', async (step) => {
+  const { folder, labels, after, ...change } = step;
+  const { mail, account, mailbox, google, uid, uidValidity, labelsNow } = await withLetter(labels);
+  const input: BatchInput = { ...change, folder, uids: [uid, uid, 99], uidValidity };
+  google.countRequests();
+  const result = await mail.executeQueuedMutation(
+    account,
+    { operation: 'batchMessages', input },
+    async (name, [options]) => carryOutChange(mailbox, name, options as object) as never,
+  );
+  expect(result).toMatchObject({ applied: [uid], missing: [99], undo: [] });
+  expect(labelsNow().toSorted()).toEqual(after.toSorted());
+  expect(google.countRequests()).toEqual({});
+});
+
+test('flags are also changed at Gmail directly', async () => {
+  const { mail, account, uid, uidValidity, labelsNow } = await withLetter(['INBOX', 'STARRED']);
+  const flags = { read: false, starred: false };
+  await mail.updateFlags(account, { folder: 'INBOX', uid, uidValidity, ...flags });
+  expect(labelsNow().toSorted()).toEqual(['INBOX', 'UNREAD']);
+});
 
 test.each([
   [{ destination: 'Sent' }, 'GMAIL_API_FORBIDDEN'],

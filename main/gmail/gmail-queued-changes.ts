@@ -109,7 +109,7 @@ function moveDescriptor(
 ): GmailDescriptor {
   const [from, to] = [folderAt(source), folderAt(target)];
   if (to === allMail) throw gmailError('Укажите целевую папку.', 'VALIDATION');
-  requireOtherFolder(from, to, 'VALIDATION');
+  requireOtherFolder(from, to);
   const destination = to.path;
   if (to.label === 'TRASH') return { mutation: 'gmailTrash', destination, options: {} };
   const isTrashed = from.label === 'TRASH';

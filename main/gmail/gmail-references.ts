@@ -23,14 +23,14 @@ export async function messageRef(
   return { id, folder: await folders.find(operation, folder, exactFolder || Boolean(uidValidity)) };
 }
 
-/** Loads the message's present labels. Fails if the message is no longer in the folder. */
+/** The Gmail id of the referenced message. Fails if the message is no longer in the folder. */
 export async function checkedMessage(
   folders: Folders,
   operation: GmailOperation,
   ref: Reference,
-): Promise<ReferredMessage & { labels: string[] }> {
+): Promise<string> {
   const { id, folder } = await messageRef(folders, operation, ref);
   const message = await getMetadata(operation.ask, id, { summary: false });
   if (!message || !inFolder(message.labelIds, folder)) throw messageGone();
-  return { id, folder, labels: message.labelIds };
+  return id;
 }

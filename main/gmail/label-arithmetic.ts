@@ -12,8 +12,8 @@ export function flagLabels({ read, starred }: { read?: unknown; starred?: unknow
   return { addLabelIds: withState(true), removeLabelIds: withState(false) };
 }
 
-export function requireOtherFolder(from: GmailFolder, to: GmailFolder, code: string): void {
-  if (from.path === to.path) throw gmailError('Письмо уже находится в этой папке.', code);
+export function requireOtherFolder(from: GmailFolder, to: GmailFolder): void {
+  if (from.path === to.path) throw gmailError('Письмо уже находится в этой папке.', 'VALIDATION');
   if (to.label === 'SENT' || to.label === 'DRAFT') {
     throw gmailError('Gmail назначает эту папку автоматически.', 'GMAIL_API_FORBIDDEN');
   }

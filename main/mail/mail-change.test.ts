@@ -3,7 +3,7 @@ import type { PasswordAccount } from '../../shared/accounts/account.ts';
 import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
 import { testAccount } from '../../tests/test-account.ts';
-import { batchMessages, moveMessage, updateFlags } from './mail-change.ts';
+import { batchMessages, updateFlags } from './mail-change.ts';
 import { withClient } from './mail-connection.ts';
 import { listMessages } from './mail-list.ts';
 import type { BatchInput, MessagePage } from './mail-provider.ts';
@@ -83,13 +83,6 @@ test('a move into the folder itself changes nothing', async () => {
   expect(await batch({ folder: 'INBOX', action: 'move', destination: 'inbox' })).toMatchObject({
     moved: false,
   });
-  const single = moveMessage(context, account, {
-    folder,
-    uid: 1,
-    destination: folder,
-    exactDestination: true,
-  });
-  await expect(single).rejects.toMatchObject({ message: 'Письмо уже находится в этой папке' });
 });
 
 describe('nothing moves', () => {
@@ -113,13 +106,8 @@ describe('nothing moves', () => {
     await using plain = await startDovecot({ users: [user], without: ['MOVE', 'UIDPLUS'] });
     await plain.addMessages(user.email, 'INBOX', [{ source: 'Subject: a\r\n\r\n' }]);
     const there = testAccount(user, plain);
-    const failure = { code: 'MOVE_UNSUPPORTED' };
-    await expect(
-      batchMessages(context, there, { folder: 'INBOX', uids: [1], action: 'trash' }),
-    ).rejects.toMatchObject(failure);
-    await expect(
-      moveMessage(context, there, { uid: 1, folder: 'INBOX', action: 'trash' }),
-    ).rejects.toMatchObject(failure);
+    const moved = batchMessages(context, there, { folder: 'INBOX', uids: [1], action: 'trash' });
+    await expect(moved).rejects.toMatchObject({ code: 'MOVE_UNSUPPORTED' });
   });
 });
 
@@ -189,17 +177,11 @@ test.each([
   expect(await contents(destination)).toEqual(left);
 });
 
-test('one message moves to the folder with the role, and a missing one is reported', async () => {
-  const spam = (uid: number) => moveMessage(context, account, { folder, uid, action: 'spam' });
-  expect(await spam(2)).toEqual({ ok: true, destination: 'Спам' });
+test('a message moves to the folder with the role, once', async () => {
+  const spam = () => batch({ uids: [2], action: 'spam' });
+  expect(await spam()).toMatchObject({ applied: [2], moved: true, destination: 'Спам' });
   expect(await contents('Спам')).toEqual(['b']);
-  await expect(spam(2)).rejects.toMatchObject({
-    code: 'NOT_FOUND',
-    message: 'Письмо уже отсутствует в папке.',
-  });
-  await expect(moveMessage(context, account, { folder, uid: 1 })).rejects.toMatchObject({
-    message: 'Укажите целевую папку',
-  });
+  expect(await spam()).toEqual({ applied: [], moved: false, undo: [] });
 });
 
 describe("the server's answer to a change", () => {

@@ -9,11 +9,9 @@ import { removeSecondCopies } from './earlier-copies.ts';
 import type { CopiedUids, ImapClient } from './imap/imap-client.ts';
 import { assertMailboxEpoch } from './imap/imap-values.ts';
 import { withClient } from './mail-connection.ts';
-import { moveTargets, openReferredFolder, referredFolder, resolveFolder } from './mail-folder-roles.ts';
+import { moveTargets, openReferredFolder, resolveFolder } from './mail-folder-roles.ts';
 import type { BatchInput, BatchResult, MailProvider, UndoMove } from './mail-provider.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
-
-type MoveInput = Parameters<MailProvider['moveMessage']>[1];
 
 /** Sets or removes the read or starred flag of one message. */
 export async function updateFlags(
@@ -74,8 +72,7 @@ export async function batchMessages(
       await storeFlags(client, applied, changes, 'Сервер не изменил флаги писем');
       return { ...outcome, moved: false, undo: [], changes };
     }
-    const refusal = 'Письма не удалось переместить';
-    const copied = await moveTo(client, applied, destination, refusal, 'MOVE_FAILED');
+    const copied = await moveTo(client, applied, destination);
     if (input.formerLabels) await giveLabels(client, destination, copied, input.formerLabels);
     const undo = undoMoves(applied, copied, destination, folder).map((move) => {
       const labels = present.get(move.sourceUid)?.labels;
@@ -90,27 +87,6 @@ export async function batchMessages(
     return { ...outcome, moved: true, destination, undo: undo.filter(({ uid }) => !second.includes(uid)) };
   };
   return withClient(context, account, work, { signal });
-}
-
-export async function moveMessage(
-  context: MailServiceContext,
-  account: MailAccount,
-  input: MoveInput,
-): Promise<{ ok: true; destination: string }> {
-  const uid = messageUid(input.uid);
-  folderName(input.folder);
-  return withClient(context, account, async (client) => {
-    const folder = await referredFolder(client, input);
-    const destination = await moveDestination(client, input);
-    if (samePath(destination, folder)) fail('Письмо уже находится в этой папке');
-    await client.openMailbox(folder);
-    assertMailboxEpoch(client, input.uidValidity);
-    // Servers answer OK when asked to move a missing message, so it is checked first.
-    const [found] = await client.fetch([uid], { uid: true });
-    if (found?.uid !== uid) fail('Письмо уже отсутствует в папке.', 'NOT_FOUND');
-    await moveTo(client, [uid], destination, 'Письмо не удалось переместить', 'NOT_FOUND');
-    return { ok: true, destination };
-  });
 }
 
 /** Restores labels that Gmail removes with some moves. The move itself succeeds even if this fails. */
@@ -163,13 +139,7 @@ async function storeFlags(
   }
 }
 
-async function moveTo(
-  client: ImapClient,
-  uids: readonly number[],
-  destination: string,
-  refusal: string,
-  code: string,
-): Promise<CopiedUids> {
+async function moveTo(client: ImapClient, uids: readonly number[], destination: string): Promise<CopiedUids> {
   if (!client.movesExactly) {
     const message = 'Почтовый сервер не поддерживает безопасное массовое перемещение писем.';
     return fail(message, 'MOVE_UNSUPPORTED');
@@ -182,7 +152,7 @@ async function moveTo(
       const message = 'Папка отсутствует на сервере. Обновите список папок.';
       throw new UserError(message, { code: 'FOLDER_MISSING', cause: error });
     }
-    throw new UserError(refusal, { code, cause: error });
+    throw new UserError('Письма не удалось переместить', { code: 'MOVE_FAILED', cause: error });
   }
 }
 
@@ -194,14 +164,6 @@ function batchDestination(
   const role = moveTargets[action];
   if (role) return resolveFolder(client, role);
   return action === 'move' ? folderName(destination) : undefined;
-}
-
-function moveDestination(client: ImapClient, input: MoveInput): Promise<string> | string {
-  const { action = '', destination, exactDestination } = input;
-  if (destination !== undefined && action !== 'spam') {
-    return exactDestination ? folderName(destination) : resolveFolder(client, destination);
-  }
-  return resolveFolder(client, moveTargets[action] ?? fail('Укажите целевую папку'));
 }
 
 /** An undo entry for each message whose new UID is known. */

@@ -32,7 +32,6 @@ export const IS_ABOUT_MESSAGES: Record<MailOperation, boolean> = {
   sendMessage: false,
   fileSentCopy: false,
   updateFlags: true,
-  moveMessage: true,
   batchMessages: true,
   inboxNotificationPage: false,
   resolveMailReminder: false,

@@ -263,10 +263,6 @@ export type MailProvider = ConnectionCheck & {
     input: AccountMessageRef & FlagChanges,
     signal?: AbortSignal,
   ): Promise<{ ok: true }>;
-  moveMessage(
-    account: MailAccount,
-    input: AccountMessageRef & { action?: string; destination?: string; exactDestination?: boolean },
-  ): Promise<{ ok: true; destination: string }>;
   batchMessages(account: MailAccount, input: BatchInput, signal?: AbortSignal): Promise<BatchResult>;
   inboxNotificationPage(
     account: MailAccount,

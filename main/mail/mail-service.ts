@@ -2,7 +2,7 @@ import { fail } from '../kit/input/mail-input.ts';
 import { testConnection } from './connection-test.ts';
 import { countInboxUnread } from './imap/imap-values.ts';
 import { withArchiveMailbox } from './mail-archive-window.ts';
-import { batchMessages, moveMessage, updateFlags } from './mail-change.ts';
+import { batchMessages, updateFlags } from './mail-change.ts';
 import { withClient } from './mail-connection.ts';
 import { createFolder, deleteFolder, listMailFolders, moveFolder, renameFolder } from './mail-folders.ts';
 import { listAcrossFolders, listMessages } from './mail-list.ts';
@@ -54,7 +54,6 @@ export function createMailService(dependencies: Partial<MailServiceContext> = {}
     sendMessage: here(sendMessage),
     fileSentCopy: here(fileSentCopy),
     updateFlags: here(updateFlags),
-    moveMessage: here(moveMessage),
     batchMessages: here(batchMessages),
   };
 }

@@ -35,7 +35,6 @@ test.each([
     mail.readMessage(account(epoch), ref(reference)),
     mail.listThread(account(epoch), ref(reference)),
     mail.updateFlags(account(epoch), { ...ref(reference), read: true }),
-    mail.moveMessage(account(epoch), ref(reference)),
     mail.batchMessages(account(epoch), { ...ref(reference), uids: [1], action: 'read' }),
     mail.readAttachment(account(epoch), { ...ref(reference), index: 0 }),
     mail.readAttachments(account(epoch), ref(reference), [0]),

@@ -53,7 +53,7 @@ test('mail stays at hand without its server, and agrees with it when the server 
   const { messages } = await otherDevice.listMessages(account, { folder: 'INBOX' });
   const [moved] = messages.filter(({ subject }) => subject === 'Встреча по смете');
   if (!moved) throw new Error('The letter to move is missing');
-  await otherDevice.moveMessage(account, { ...moved, action: 'archive' });
+  await otherDevice.batchMessages(account, { folder: 'INBOX', uids: [moved.uid], action: 'archive' });
   await button('Обновить почту').click();
   await list.getByText('Встреча по смете').waitFor({ state: 'detached' });
   await button('Архив').first().click();

@@ -76,7 +76,6 @@ const OPERATIONS: Record<string, Operation> = {
   readAttachment: same('readAttachment', 1),
   readAttachments: same('readAttachments', 2),
   updateFlags: same('updateFlags', 1),
-  moveMessage: same('moveMessage', 1),
   batchMessages: same('batchMessages', 1),
   inboxNotificationPage: same('inboxNotificationPage', 2),
   createMailFolder: same('createMailFolder', 1),

@@ -11,10 +11,7 @@ import { type BatchOutcome, preserveMovedContent } from './moved-messages.ts';
 type Outcome = { changes?: FlagChanges | undefined; changed: readonly number[]; missing?: readonly number[] };
 
 type Dependencies = LocalMail & {
-  remoteMail: Pick<
-    MailProvider,
-    'updateFlags' | 'moveMessage' | 'batchMessages' | 'sendMessage' | 'fileSentCopy'
-  >;
+  remoteMail: Pick<MailProvider, 'updateFlags' | 'sendMessage' | 'fileSentCopy'>;
   revisions: FolderRevisions;
   onChange: () => void;
 };
@@ -60,19 +57,6 @@ export function createArchiveChanges({ archive, sync, remoteMail, revisions, onC
     async updateFlags(...[account, input, signal]: Parameters<MailProvider['updateFlags']>) {
       const result = await remoteMail.updateFlags(account, input, signal);
       await reflect(account, input, { changes: flagsOf(input), changed: [input.uid] });
-      return result;
-    },
-
-    async moveMessage(...[account, input]: Parameters<MailProvider['moveMessage']>) {
-      const result = await remoteMail.moveMessage(account, input);
-      await reflect(account, input, { changed: [input.uid] });
-      if (result.destination) sync.wake(account.id, result.destination);
-      return result;
-    },
-
-    async batchMessages(...[account, input, signal]: Parameters<MailProvider['batchMessages']>) {
-      const result = await remoteMail.batchMessages(account, input, signal);
-      await reflectBatch(account, input, result);
       return result;
     },
 
