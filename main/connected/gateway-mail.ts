@@ -8,7 +8,6 @@ import { sourcePreview } from '../mail/letter/source-preview.ts';
 import { MAX_MESSAGE_BYTES } from '../mail/mail-limits.ts';
 import type {
   ArchiveMailboxWindow,
-  FolderRestorer,
   ListedMessages,
   MailProvider,
   OutgoingMessage,
@@ -19,7 +18,7 @@ import { checkedReply } from './gateway-replies.ts';
 import type { MailboxOperations } from './mailbox-operations.ts';
 
 type Gateway = MailboxOperations['operation'];
-type GatewayMail = Partial<MailProvider & FolderRestorer>;
+type GatewayMail = Partial<MailProvider>;
 
 /** Operations whose arguments are sent unchanged. */
 const FORWARDED = [
@@ -27,14 +26,8 @@ const FORWARDED = [
   'readMessage',
   'readAttachment',
   'updateFlags',
-  'batchMessages',
   'listThread',
   'inboxNotificationPage',
-  'createMailFolder',
-  'renameMailFolder',
-  'moveMailFolder',
-  'restoreMailFolderPath',
-  'deleteMailFolder',
 ] as const;
 
 /** Messages per page of a folder. */

@@ -1,9 +1,7 @@
 import { expect, test } from 'vitest';
-import type { UserError } from '../../shared/user-error.ts';
 import { openGmail } from '../../tests/google-services/gmail-computer.ts';
 import { plainLetter } from '../../tests/google-services/gmail-sample-mail.ts';
 import { carryOutChange } from '../../tests/google-services/queued-changes.ts';
-import { lost, onlyFor, refused } from '../../tests/stand-ins/plays.ts';
 import type { MailMutationJob } from '../changes/mail-mutation.ts';
 import { limitSummaries } from '../changes/queued-summary.ts';
 import type { BatchInput } from '../mail/mail-provider.ts';
@@ -114,75 +112,4 @@ test('a single change of a missing message fails', async () => {
     async (name, [options]) => carryOutChange(mailbox, name, options as object) as never,
   );
   await expect(queued).rejects.toMatchObject(gone);
-});
-
-const names = ({ mailbox }: ReturnType<typeof openGmail>) =>
-  mailbox.labels.all().flatMap(({ name, type }) => (type === 'user' ? [name] : []));
-
-test('a folder is renamed and moved with its subfolders', async () => {
-  const gmail = openGmail();
-  const { mail, account } = gmail;
-  await mail.createMailFolder(account, { name: 'Дела' });
-  await mail.createMailFolder(account, { parentPath: 'Дела', name: ' Счета ' });
-  await mail.createMailFolder(account, { parentPath: 'Дела/Счета', name: '2026' });
-  await mail.createMailFolder(account, { name: 'Делах' });
-  expect(await mail.renameMailFolder(account, { path: 'Дела', name: 'Работа' })).toEqual({
-    path: 'Работа',
-    previousPath: 'Дела',
-    delimiter: '/',
-    renamedPaths: [
-      ['Дела', 'Работа'],
-      ['Дела/Счета', 'Работа/Счета'],
-      ['Дела/Счета/2026', 'Работа/Счета/2026'],
-    ],
-  });
-  // The rename is undone because a later step that depends on it failed.
-  await mail.restoreMailFolderPath(account, { path: 'Работа', target: 'Дела' });
-  expect(names(gmail)).toEqual(['Дела', 'Дела/Счета', 'Дела/Счета/2026', 'Делах']);
-  await mail.renameMailFolder(account, { path: 'Дела', name: 'Работа' });
-  await mail.moveMailFolder(account, { path: 'Работа/Счета' });
-  expect(names(gmail)).toEqual(['Работа', 'Счета', 'Счета/2026', 'Делах']);
-  await mail.deleteMailFolder(account, { path: 'Счета/2026' });
-  expect((await mail.listFolders(account)).slice(6).map(({ path }) => path)).toEqual([
-    'Работа',
-    'Счета',
-    'Делах',
-  ]);
-});
-
-test.each<[string, (gmail: ReturnType<typeof openGmail>) => Promise<unknown>]>([
-  ['уже существует', ({ mail, account }) => mail.createMailFolder(account, { name: 'ДЕЛА' })],
-  ['уже существует', ({ mail, account }) => mail.createMailFolder(account, { name: 'дом' })],
-  ['символ «/»', ({ mail, account }) => mail.createMailFolder(account, { name: 'а/б' })],
-  ['Служебную папку', ({ mail, account }) => mail.renameMailFolder(account, { path: 'Trash', name: 'а' })],
-  [
-    'в неё саму',
-    ({ mail, account }) => mail.moveMailFolder(account, { path: 'Дела', parentPath: 'Дела/Счета' }),
-  ],
-  ['вложенные папки', ({ mail, account }) => mail.deleteMailFolder(account, { path: 'Дела' })],
-  ['отсутствует в Gmail', ({ mail, account }) => mail.deleteMailFolder(account, { path: 'Дом' })],
-])('an impossible change of folders fails with "%s" and changes nothing', async (text, change) => {
-  const gmail = openGmail();
-  const before = ['Дела', 'Дела/Счета', 'Дом/Ремонт'];
-  for (const name of before) gmail.mailbox.labels.add(name);
-  await expect(change(gmail)).rejects.toThrow(text);
-  expect(names(gmail)).toEqual(before);
-});
-
-test('an interrupted rename is undone, even if only the answer was lost', async () => {
-  const gmail = openGmail();
-  const { google, mailbox, mail, account } = gmail;
-  const [, second] = ['Дела', 'Дела/Счета', 'Дела/Счета/2026'].map((name) => mailbox.labels.add(name));
-  const rename = () => mail.renameMailFolder(account, { path: 'Дела', name: 'Работа' });
-  const failure = { code: 'GMAIL_API_NETWORK' } satisfies Partial<UserError>;
-  for (const play of [lost, refused(500)]) {
-    google.next('PATCH /labels/{id}', (answer) => answer());
-    google.next('PATCH /labels/{id}', play);
-    await expect(rename()).rejects.toMatchObject(failure);
-    expect(names(gmail)).toEqual(['Дела', 'Дела/Счета', 'Дела/Счета/2026']);
-  }
-  for (const request of ['PATCH /labels/{id}', 'GET /labels/{id}'])
-    google.always(request, onlyFor([second?.id ?? ''], refused(500)));
-  await expect(rename()).rejects.toThrow('Gmail не подтвердил изменение всех папок.');
-  expect(names(gmail)).toEqual(['Дела', 'Дела/Счета', 'Дела/Счета/2026']);
 });

@@ -16,7 +16,6 @@ import { createQueuedChanges } from './gmail-queued-changes.ts';
 import { createGmailReading } from './gmail-reading.ts';
 import { createGmailReminders } from './gmail-reminders.ts';
 import { sendRawMessage } from './gmail-sending.ts';
-import { createLabelChanges } from './label-changes.ts';
 import { inboxNotificationPage } from './notification-page.ts';
 
 type Listing = Pick<
@@ -104,13 +103,7 @@ export function createGmail(dependencies: OperationDependencies) {
 
   return {
     /** Composing letters, filing them and storing drafts are done by other modules. */
-    mail: joinTables(
-      listing,
-      createGmailReading(shared),
-      createGmailChanges(shared),
-      createLabelChanges(shared),
-      sending,
-    ),
+    mail: joinTables(listing, createGmailReading(shared), createGmailChanges(shared), sending),
     archiveSource: createArchiveFeed({ ...shared, begin: beginReporting }),
     reminders: createGmailReminders({ ...shared, begin: beginReporting }),
 
@@ -120,5 +113,3 @@ export function createGmail(dependencies: OperationDependencies) {
     },
   };
 }
-
-export type GmailApiMail = ReturnType<typeof createGmail>['mail'];

@@ -206,11 +206,6 @@ export type ArchiveMailboxWindow = {
   ): Promise<Result>;
 };
 
-/** Undoes the rename of a folder if a dependent step has failed. */
-export type FolderRestorer = {
-  restoreMailFolderPath(account: MailAccount, input: { path: string; target: string }): Promise<void>;
-};
-
 /**
  * All mail operations of an account, regardless of the connection. The stored account is always the first argument.
  * `mail-service.ts`, `gmail.ts` and `gateway-mail.ts` implement it; `mailbox-route.ts` selects one of them.

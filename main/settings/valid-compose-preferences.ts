@@ -5,7 +5,7 @@ import {
   MAX_TEMPLATES,
   TEMPLATE_LENGTHS,
 } from '../../shared/compose/compose-preferences.ts';
-import { isRecord, type JsonRecord, unlessRefused } from '../../shared/records.ts';
+import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { inputText } from '../kit/input/input-text.ts';
 
@@ -25,22 +25,6 @@ export function validatePreferences(input: { signature?: unknown; templates?: un
     throw new UserError('Сократите общий объём шаблонов аккаунта до 64 КБ.');
   }
   return { signature, templates };
-}
-
-/** The valid part of settings that another program version may have written. */
-export function usablePreferences({ signature, templates }: JsonRecord): Preferences {
-  const usable: Preferences = { signature: '', templates: [] };
-  // An invalid part is skipped, and the rest is kept.
-  const take = (more: { signature?: unknown; templates?: unknown }) =>
-    Object.assign(
-      usable,
-      unlessRefused(() => validatePreferences({ ...usable, ...more })),
-    );
-  take({ signature });
-  take({ templates });
-  if (usable.templates.length > 0 || !Array.isArray(templates)) return usable;
-  for (const template of templates) take({ templates: [...usable.templates, template] });
-  return usable;
 }
 
 function readTemplate(value: unknown): ComposeTemplate {
