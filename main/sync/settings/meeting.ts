@@ -24,6 +24,8 @@ export function meet(
   const stored: Both = { own: valuesIn(here), theirs: valuesIn(there) };
   const theirs = met(stored.theirs);
   const before = met(stored.own);
+  /** The stored value can tell that it doesn't travel here, such as a rule of a mailbox that the service looks after. */
+  const isMetAt = (address: Address) => isMet(address, stored.own.get(address) ?? stored.theirs.get(address));
   const twins = twinsIn(before, theirs, former);
   const ours = { ...here, settings: withTwins(here.settings, twins) };
   const both: Both = { own: twins.size > 0 ? met(valuesIn(ours)) : before, theirs };
@@ -58,7 +60,7 @@ export function meet(
     }),
     /** `settled`: the user has decided there. What still has no room stays different. */
     agreed: (agreed: Agreement, { own, theirs }: Both, settled: readonly Address[] = []): Agreement =>
-      withSettled(agreedOn(agreed, own, theirs, isMet), own, theirs, settled),
+      withSettled(agreedOn(agreed, own, theirs, isMetAt), own, theirs, settled),
   };
 }
 export type Meeting = ReturnType<typeof meet>;
