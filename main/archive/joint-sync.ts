@@ -38,7 +38,9 @@ export function createJointSync({ imap, gmail, isManagedGmail }: Dependencies): 
     pauseChanged(paused) {
       for (const sync of all) sync.pauseChanged(paused);
     },
-    invalidateFolderCatalog: (accountId) => ownOf(accountId).invalidateFolderCatalog(accountId),
+    invalidateFolderCatalog: (accountId, change) =>
+      ownOf(accountId).invalidateFolderCatalog(accountId, change),
+    changesSinceCatalog: (accountId) => ownOf(accountId).changesSinceCatalog?.(accountId) ?? [],
     isFolderCatalogInvalidated: (accountId) => ownOf(accountId).isFolderCatalogInvalidated(accountId),
     hasFreshFolderCatalog: (accountId) => ownOf(accountId).hasFreshFolderCatalog(accountId),
     folderCatalogAskedAt: (accountId) => ownOf(accountId).folderCatalogAskedAt?.(accountId),

@@ -24,7 +24,10 @@ export function createChangeExecution(dependencies: Dependencies) {
         throw error;
       });
     const carriedOutAt = Date.now();
-    if (job.folderChange) archiveSync.invalidateFolderCatalog(account.id);
+    if (job.folderChange) {
+      const isAsPlanned = result?.path === undefined || result.path === job.folderChange.path;
+      archiveSync.invalidateFolderCatalog(account.id, isAsPlanned ? job : undefined);
+    }
     await reflectQueuedMutation(account, job, result, signal);
     return { ...result, carriedOutAt };
   };

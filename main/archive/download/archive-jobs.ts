@@ -1,4 +1,5 @@
 import { isInbox } from '../../../shared/mail/folder.ts';
+import type { FolderJob } from '../../changes/mail-mutation.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
 import type { ListedFolder, ListedVersion } from '../../mail/mail-provider.ts';
 import { type DownloadJob, newDownloadJob } from './download-scheduler.ts';
@@ -16,6 +17,8 @@ export type ArchiveJob = DownloadJob & {
   isWhole?: boolean;
   /** When the stored folder list was requested, by `Date.now()`. */
   listedAt?: number;
+  /** The folder changes that the server has carried out since then. */
+  changes?: readonly FolderJob[];
 };
 
 export class ArchiveJobs {
@@ -47,7 +50,8 @@ export class ArchiveJobs {
   /** Makes folders due at once if they have changed since the last list. The others need not be opened. */
   noteListed(accountId: string, folders: readonly ListedFolder[], listedAt: number): void {
     const catalog = this.#catalogs.get(accountId);
-    if (catalog) catalog.listedAt = listedAt;
+    // A folder change during the listing would have cancelled it.
+    if (catalog) Object.assign(catalog, { listedAt, changes: [] });
     for (const { path, version } of folders) {
       const job = this.#folders.get(accountId)?.get(path);
       if (!job) continue;

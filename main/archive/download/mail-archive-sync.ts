@@ -154,12 +154,16 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
       wake();
     },
 
-    invalidateFolderCatalog(accountId) {
+    invalidateFolderCatalog(accountId, change) {
       invalidated.add(accountId);
+      jobs.addAccount(accountId);
+      const catalog = jobs.catalog(accountId);
+      if (catalog && change) catalog.changes = [...(catalog.changes ?? []), change];
       wake(accountId, undefined, { invalidate: true });
       cancel((job) => job.accountId === accountId && job.path === undefined);
     },
     isFolderCatalogInvalidated: (accountId) => invalidated.has(accountId),
+    changesSinceCatalog: (accountId) => jobs.catalog(accountId)?.changes ?? [],
     hasFreshFolderCatalog(accountId) {
       const catalog = jobs.catalog(accountId);
       return catalog !== undefined && catalog.dueAt > 0 && scheduler.isFresh(accountId, catalog);

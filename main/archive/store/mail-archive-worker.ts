@@ -1,5 +1,6 @@
 import type { MailArchiveStatus } from '../../../shared/archive/operations.ts';
 import type { MessageRef } from '../../../shared/mail/message.ts';
+import type { FolderJob } from '../../changes/mail-mutation.ts';
 
 /** Downloads mail in the background: `mail-archive-sync.ts` over IMAP, `gmail-archive-sync.ts` through Gmail's API. */
 export type MailArchiveWorker = {
@@ -17,8 +18,10 @@ export type MailArchiveWorker = {
   /** Forgets the account for good and deletes its archive. */
   removeAccount(accountId: string): Promise<void>;
   pauseChanged(paused: boolean): void;
-  /** Ignores the account's stored folder list until it has been read again. */
-  invalidateFolderCatalog(accountId: string): void;
+  /** Ignores the account's stored folder list until it has been read again. `change` is what the server has changed. */
+  invalidateFolderCatalog(accountId: string, change?: FolderJob): void;
+  /** Returns the folder changes that the server has carried out since the stored folder list was read, oldest first. */
+  changesSinceCatalog?(accountId: string): readonly FolderJob[];
   isFolderCatalogInvalidated(accountId: string): boolean;
   /** Returns true if the stored folder list and folder states are recent enough for counts and whole conversations. */
   hasFreshFolderCatalog(accountId: string): boolean;

@@ -55,7 +55,7 @@ export function createArchiveReading({ archive, sync, remoteMail, updateFlags }:
       }
       const isOfPresentMethod = isCurrentMethodRef(account, ref);
       if (!message.read && ref.markRead !== false && isOfPresentMethod) {
-        updateFlags(account, { ...messagePlace(message), read: true }).catch(() => {});
+        updateFlags(account, { ...messagePlace(message), folder: ref.folder, read: true }).catch(() => {});
       }
       return message;
     },

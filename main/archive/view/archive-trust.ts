@@ -1,6 +1,7 @@
 import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
 import type { MessagePlace, MessageRef, MessageSummary } from '../../../shared/mail/message.ts';
 import { matchesMailboxIdentity, overImap } from '../../accounts/mailbox-identity.ts';
+import { listingPath, projectedPath } from '../../changes/folder-paths.ts';
 import { resolveFolder } from '../../mail/mail-folder-roles.ts';
 import { isCurrentMethodRef, sameMethodEpoch, withMethodEpoch } from '../../mail/method-reference.ts';
 import type { ArchiveFolderEntry } from '../store/archive-folder-entry.ts';
@@ -42,6 +43,23 @@ export async function localCatalog(
   return catalog?.every((entry) => matchesArchiveMailbox(account, entry)) ? catalog : null;
 }
 
+/** Returns the server's path of a stored folder; null if it was deleted. */
+export function presentPath({ sync }: LocalMail, { id }: MailAccount, path: string): string | null {
+  return projectedPath(sync.changesSinceCatalog?.(id) ?? [], path);
+}
+
+/** Returns stored messages with the server's paths of their folders. */
+export function withPresentPaths(
+  local: LocalMail,
+  account: MailAccount,
+  messages: MessageSummary[],
+): MessageSummary[] {
+  return messages.map((message) => {
+    const folder = presentPath(local, account, message.folder) ?? message.folder;
+    return folder === message.folder ? message : { ...message, folder };
+  });
+}
+
 /** Returns the state of a folder's copy if it belongs to the account's current mailbox. */
 async function localState(
   { archive }: LocalMail,
@@ -51,6 +69,20 @@ async function localState(
 ): Promise<ArchiveFolderState | null> {
   const state = await archive.getFolder(account.id, path, uidValidity);
   return state && matchesArchiveMailbox(account, state) ? state : null;
+}
+
+/**
+ * Finds the copy of a folder by the server's path. After a rename the copy keeps its old path until the folder list has
+ * been read again. On a full disk that may take long.
+ */
+async function localCopy(local: LocalMail, account: MailAccount, path: string, uidValidity?: string) {
+  const before = listingPath(local.sync.changesSinceCatalog?.(account.id) ?? [], path);
+  const copy = before === null ? null : await localState(local, account, before, uidValidity);
+  if (before !== null && copy) return { path: before, state: copy };
+  // If the server's answer to the rename came late, the new copy may already have replaced the old one.
+  if (before === path || presentPath(local, account, path) !== path) return null;
+  const state = await localState(local, account, path, uidValidity);
+  return state && { path, state };
 }
 
 /** Returns the states of several folders by path. Folders without a usable state are left out. */
@@ -77,9 +109,11 @@ export async function localFolder(
 ): Promise<LocalFolder | null> {
   const catalog = await localCatalog(local, account, isFallback);
   if (!catalog) return null;
-  const path = exactFolder ? folder : await resolveFolder({ listFolders: async () => catalog }, folder);
-  const state = await localState(local, account, path);
-  return state?.ready ? { catalog, path, state } : null;
+  const listFolders = async () =>
+    catalog.map((entry) => ({ ...entry, path: presentPath(local, account, entry.path) ?? entry.path }));
+  const path = exactFolder ? folder : await resolveFolder({ listFolders }, folder);
+  const copy = await localCopy(local, account, path);
+  return copy?.state.ready ? { catalog, ...copy } : null;
 }
 
 /** Returns where the message of a reference is stored; null if the folder's copy is of another version or not ready. */
@@ -91,13 +125,15 @@ export async function localMessageScope(
   const { folder, uidValidity } = ref;
   const isOfPresentMethod = isCurrentMethodRef(account, ref);
   if (!uidValidity && (isManagedGmail(account) || !isOfPresentMethod)) return null;
-  const state = await localState(local, account, folder, uidValidity);
+  const copy = await localCopy(local, account, folder, uidValidity);
+  if (!copy) return null;
+  const { path, state } = copy;
   const isSame =
-    state?.ready &&
+    state.ready &&
     sameMethodEpoch(state, ref.methodEpoch) &&
     (!uidValidity || uidValidity === state.uidValidity);
   if (!isSame) return null;
-  const scope = { accountId: account.id, folder, uidValidity: state.uidValidity };
+  const scope = { accountId: account.id, folder: path, uidValidity: state.uidValidity };
   return withMethodEpoch(scope, state.methodEpoch);
 }
 

@@ -16,6 +16,8 @@ import {
   localCatalog,
   localFolder,
   localStates,
+  presentPath,
+  withPresentPaths,
 } from './archive-trust.ts';
 import { archivedInboxUnread } from './archived-folders.ts';
 import { countAcrossFolders, countedMessages } from './conversation-sizes.ts';
@@ -83,7 +85,8 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
       const listed = await page(account, folder, options, searchTexts(search?.query), limit, position);
       if (state.backfillTo > 0 && listed.messages.length === 0 && !allowsPartial) return null;
       const listing = { account, options, archived: { catalog }, onChange };
-      return { ...listed, messages: await countedMessages(local, listed.messages, listing) };
+      const messages = await countedMessages(local, listed.messages, listing);
+      return { ...listed, messages: withPresentPaths(local, account, messages) };
     },
 
     /** Returns a page of each folder, or only of the folders in `paths`. */
@@ -98,7 +101,11 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
       // Called once for all folders: each call cancels searches for other words, so a later call of an outdated
       // search would cancel the newer one.
       const findInTexts = searchTexts(options.search?.query);
-      const selected = catalog.filter(({ path }) => !paths || paths.has(path));
+      const present = new Map(catalog.map(({ path }) => [path, presentPath(local, account, path)]));
+      const selected = catalog.filter(({ path }) => {
+        const now = present.get(path) ?? null;
+        return now !== null && (!paths || paths.has(now));
+      });
       const folders = selected.map(({ path }) => path);
       const states = await localStates(local, account, folders);
       const isComplete = (path: string) => {
@@ -109,23 +116,28 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
       const pages: FolderPage[] = [];
       for (const path of folders) {
         const state = states.get(path);
-        const position = options.positions.get(path);
+        const listed = present.get(path) ?? path;
+        const position = options.positions.get(listed);
         const isOfOtherVersion = position && position.uidValidity !== state?.uidValidity;
         if (!state?.ready || (isFallback && isOfOtherVersion)) continue;
         if (position === null) {
-          pages.push({ path, position });
+          pages.push({ path: listed, position });
           continue;
         }
         pages.push({
-          path,
+          path: listed,
           position,
           page: await page(account, { catalog, path, state }, options, findInTexts, FOLDER_PAGE, position),
         });
       }
       if (allowsPartial && selected.length > 0 && !pages.some((entry) => entry.page)) return null;
       const listing = { account, options, archived: { catalog }, onChange };
+      const counted = await countAcrossFolders(local, pages, listing);
       return {
-        pages: await countAcrossFolders(local, pages, listing),
+        pages: counted.map(({ page, ...entry }) => ({
+          ...entry,
+          ...(page && { page: { ...page, messages: withPresentPaths(local, account, page.messages) } }),
+        })),
         inboxUnread: options.inboxStatus ? archivedInboxUnread(catalog) : null,
         cached: true,
       };

@@ -1,5 +1,7 @@
 import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
 import type { MailFolder } from '../../../shared/mail/folder.ts';
+import { applyFolderChanges } from '../../changes/folder-changes.ts';
+import { folderPlans } from '../../changes/folder-paths.ts';
 import { waitAtMost } from '../../kit/waiting/wait-at-most.ts';
 import type { MailProvider } from '../../mail/mail-provider.ts';
 import { type LocalMail, localCatalog } from './archive-trust.ts';
@@ -23,7 +25,10 @@ export function createFolderListing({ archive, sync, remoteMail, loadPaused }: D
     const catalog = await localCatalog({ archive, sync }, account, isFallback).catch(() => null);
     if (!catalog) return undefined;
     countedAt.set(account.id, sync.folderCatalogAskedAt?.(account.id) ?? startedAt);
-    return catalog.map(archivedFolder);
+    return applyFolderChanges(
+      catalog.map(archivedFolder),
+      folderPlans(sync.changesSinceCatalog?.(account.id) ?? []),
+    );
   }
 
   async function liveFolders(account: MailAccount, signal?: AbortSignal): Promise<MailFolder[]> {

@@ -46,20 +46,23 @@ export function createLivePages(local: LocalMail, revisions: FolderRevisions, on
       (path === undefined || first.folder === path) &&
       isUidValidity(first.uidValidity);
     const scope = isUsable ? await localMessageScope(local, account, first) : null;
-    if (!scope || !revisions.isCurrent(account.id, scope.folder, revision)) return false;
-    revisions.record(account.id, scope.folder, revision);
+    if (!first || !scope) return false;
+    // The folder may be stored under an older name.
+    const { folder } = first;
+    if (!revisions.isCurrent(account.id, folder, revision)) return false;
+    revisions.record(account.id, folder, revision);
 
-    const groups = Map.groupBy(seenMessages(page, scope), ([, { read, starred, missing }]) =>
+    const groups = Map.groupBy(seenMessages(page, { ...scope, folder }), ([, { read, starred, missing }]) =>
       missing ? 'missing' : JSON.stringify({ read, starred }),
     );
     let hasChanged = false;
     for (const [group, messages] of groups) {
-      if (!revisions.isCurrent(account.id, scope.folder, revision)) break;
+      if (!revisions.isCurrent(account.id, folder, revision)) break;
       const refs = messages.map(([uid]) => ({ ...scope, uid }));
       const changes = group === 'missing' ? undefined : JSON.parse(group);
       hasChanged = (await archive.applyMessageChanges(refs, changes)) || hasChanged;
     }
-    if (hasChanged) sync.wake(account.id, scope.folder, { invalidate: true });
+    if (hasChanged) sync.wake(account.id, folder, { invalidate: true });
     return hasChanged;
   }
 

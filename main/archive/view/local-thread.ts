@@ -4,7 +4,7 @@ import { summaryThreadLinks } from '../../../shared/mail/thread-links.ts';
 import { sameMethodEpoch } from '../../mail/method-reference.ts';
 import { threadFolders } from '../../mail/thread-folders.ts';
 import { isCompleteFolder } from '../store/archive-folder-state.ts';
-import { asListed, type LocalMail, localCatalog, localStates } from './archive-trust.ts';
+import { asListed, type LocalMail, localCatalog, localStates, withPresentPaths } from './archive-trust.ts';
 import { localMessage } from './local-copies.ts';
 
 const MAX_MESSAGES = 80;
@@ -55,7 +55,8 @@ export async function localThread(
     }
   }
   partial ||= found.size === MAX_MESSAGES || wanted.length > 0;
-  return { messages: [...found.values()].sort((one, other) => instant(one) - instant(other)), partial };
+  const messages = [...found.values()].sort((one, other) => instant(one) - instant(other));
+  return { messages: withPresentPaths(local, account, messages), partial };
 }
 
 function instant({ date }: MessageSummary): number {

@@ -9,6 +9,7 @@ import { startScriptedImap } from '../../../tests/mail-servers/scripted-imap.ts'
 import { testAccount } from '../../../tests/test-account.ts';
 import { testMessage } from '../../../tests/test-message.ts';
 import { mailboxIdentity } from '../../accounts/mailbox-identity.ts';
+import type { FolderJob } from '../../changes/mail-mutation.ts';
 import { ImapFailure } from '../../mail/imap/imap-failure.ts';
 import type { BatchInput, MailProvider, MailSearch, MessagePage } from '../../mail/mail-provider.ts';
 import { createMailService } from '../../mail/mail-service.ts';
@@ -152,6 +153,19 @@ test("right after a folder change, stored mail is still shown if the server can'
   const folders = [{ path: 'Новая', name: 'Новая', specialUse: null }];
   server = { listFolders: async () => folders };
   expect(await view.listFolders(account)).toEqual(folders);
+});
+
+test('if the answer to a rename comes late, the copy that already has the new name is used', async () => {
+  const folderChange = {
+    previousPath: 'Прежний',
+    path: 'Архив',
+    delimiter: '/',
+    renamedPaths: [['Прежний', 'Архив']],
+  };
+  sync.changesSinceCatalog = () => [{ folderChange } as FolderJob];
+  const renamed = { folder: 'Архив', exactFolder: true, source: 'server' } as const;
+  expect(uids(await view.listMessages(account, renamed))).toEqual([4]);
+  expect((await view.listFolders(account)).map(({ path }) => path)).toEqual(['INBOX', 'Архив']);
 });
 
 test("a search of all folders isn't cancelled by an earlier one that is still running", async () => {
