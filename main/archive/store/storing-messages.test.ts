@@ -1,4 +1,6 @@
+import { readdirSync, statSync } from 'node:fs';
 import { rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
 import { PassThrough, Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
@@ -145,12 +147,16 @@ test("a cancelled write fails with the caller's reason", async () => {
 
 test('simultaneous writes together leave the disk reserve free', async () => {
   const size = 4 * FRAME;
-  const encrypted = size + 4 * 16;
-  let room = 2.5 * encrypted;
+  const frame = FRAME + 16;
+  const encrypted = 4 * frame;
+  // Frames that are written during a measurement may be counted twice, so there is room for that, but not for a third letter.
+  let room = 2 * encrypted + 2.5 * frame;
+  // A disk answers with its state at one moment.
   const measureSpace = async () => {
-    const sizes = (await test.messageFiles()).map((file) => stat(file));
-    const used = (await Promise.all(sizes)).reduce((bytes, file) => bytes + file.size, 0);
-    return { bavail: MIN_FREE_BYTES + room - used, bsize: 1 };
+    const entries = readdirSync(test.directory, { recursive: true, withFileTypes: true });
+    const files = entries.filter((entry) => entry.isFile() && entry.parentPath.includes('blobs'));
+    const sizes = files.map((entry) => statSync(join(entry.parentPath, entry.name)).size);
+    return { bavail: MIN_FREE_BYTES + room - sizes.reduce((bytes, one) => bytes + one, 0), bsize: 1 };
   };
   await using test = await openTestArchive({ measureSpace });
   const { archive } = test;
@@ -162,11 +168,11 @@ test('simultaneous writes together leave the disk reserve free', async () => {
     expect.objectContaining({ code: 'ARCHIVE_DISK_LOW', requiredFreeBytes: MIN_FREE_BYTES + encrypted }),
   ]);
   // If the size is unknown, storing begins and stops when the space runs out.
-  const requiredFreeBytes = MIN_FREE_BYTES + 3 * (FRAME + 16);
+  const requiredFreeBytes = MIN_FREE_BYTES + 3 * frame;
   await expect(put(4)).rejects.toMatchObject({ code: 'ARCHIVE_DISK_LOW', requiredFreeBytes });
   expect(await archive.storageUsage()).toMatchObject({
     byAccount: { a: 2 * encrypted },
-    freeBytes: MIN_FREE_BYTES + encrypted / 2,
+    freeBytes: MIN_FREE_BYTES + 2.5 * frame,
   });
   room = 2 * encrypted - 1;
   await expect(put(5)).rejects.toMatchObject({ requiredFreeBytes: MIN_FREE_BYTES });
