@@ -103,11 +103,12 @@ const STORIES: Record<string, Step[]> = {
     ...on(0, ['a mailbox is connected for all devices', 1], 'syncs'),
   ],
   'rules are deleted, made and moved while their mailbox is connected, and it is disconnected': [
-    ...on(0, ['adds a mailbox', 1], 'makes a rule', ['makes a rule', 1], ['makes a rule', 2], 'signs in'),
+    ...on(0, ['adds a mailbox', 1], 'makes a rule', ['makes a rule', 1], ['makes a rule', 2]),
+    ...on(0, 'adds a mailbox', ['makes a rule', 3], ['makes a rule', 5], 'signs in'),
     ...on(1, 'signs in', 'syncs'),
     ...on(0, ['a mailbox is connected for all devices', 1], 'syncs'),
     ...on(1, 'syncs'),
-    ...on(0, 'deletes a rule', ['makes a rule', 3], ['moves a rule to the top', 1], 'syncs'),
+    ...on(0, ['makes a rule', 6], ['deletes a rule', 2], ['moves a rule to the top', 3], 'syncs'),
     ...on(1, 'syncs', ['a mailbox is disconnected for all devices', 1], 'syncs'),
   ],
   'a signature is deleted while another computer has chosen it for a mailbox that only the computers open': [

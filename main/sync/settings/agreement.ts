@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto';
 import { stableJson } from '../../kit/input/json-document.ts';
-import { type Address, isOrder, isUnder, keysIn, UNREAD, type Values } from './values.ts';
+import { type Address, isOrder, isUnder, joined, keysIn, UNREAD, type Values } from './values.ts';
 
 type Hashes = Readonly<Record<Address, string>>;
 /** What this computer and a service last agreed on, value by value. Both halves differ where the user kept a difference. */
@@ -45,7 +45,7 @@ export function agreedOn(
   for (const address of new Set([...all, ...Object.keys(former.local), ...Object.keys(former.remote)])) {
     const [here, there] = [own.get(address), theirs.get(address)];
     if (isOrder(address) ? !isSameOrder(here, there) : !isSame(here, there)) continue;
-    const hash = isOrder(address) ? commonOrder(here, there) : hashOf(here);
+    const hash = isOrder(address) ? agreedOrder(former.remote[address], here, there) : hashOf(here);
     if (hash) next.local[address] = next.remote[address] = hash;
     else if (isMet(address)) {
       delete next.local[address];
@@ -53,6 +53,13 @@ export function agreedOn(
     }
   }
   return next;
+}
+
+/** Entries that only one side shows now keep their places, such as rules that the service applies until it gives them back. */
+function agreedOrder(former: unknown, here: unknown, there: unknown): string {
+  const present = new Set([here, there].flatMap(keysIn));
+  const known = keysIn(former).filter((key) => present.has(key));
+  return joined(keysIn(commonOrder(here, there)), known).join(' ');
 }
 
 const commonOrder = (one: unknown, other: unknown) => {

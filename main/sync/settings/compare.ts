@@ -6,6 +6,7 @@ import {
   entryAround,
   isOrder,
   isUnder,
+  joined,
   keysIn,
   UNREAD,
   type Values,
@@ -120,13 +121,4 @@ function mergedOrder(
     return undefined;
   const isOurs = isKnown ? orderIn(here) !== orderIn(then) : !isFirst;
   return (isOurs ? joined(here, there) : joined(there, here)).join(' ');
-}
-
-/** Inserts what only the second list has, behind the entry that precedes it there. */
-function joined(first: readonly string[], second: readonly string[]): string[] {
-  const all = [...first];
-  for (const [index, key] of second.entries()) {
-    if (!all.includes(key)) all.splice(all.indexOf(second[index - 1] ?? '') + 1, 0, key);
-  }
-  return all;
 }
