@@ -3,6 +3,7 @@ import { accountImagePolicy } from '../../main/settings/image-policies.ts';
 import { storedMailboxAppearance } from '../../main/settings/mailbox-appearances.ts';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { publicAccountGroups } from '../../shared/accounts/account-group.ts';
+import type { AddressBookChange } from '../../shared/contacts/address-book.ts';
 import { normalizeExternalImagePreferences } from '../../shared/mail/external-images.ts';
 import type { NotificationPreferences } from '../../shared/notices/notification-preferences.ts';
 import { MAX_SEARCHES } from '../../shared/search/saved-search.ts';
@@ -57,6 +58,11 @@ const setNotices = async (
 ) => {
   const preferences = await program.getNotificationPreferences();
   return program.setNotificationPreferences({ ...preferences, ...change(preferences) });
+};
+/** Only the answer may have been lost, so the person tries once more. */
+const changeContacts = async (computer: UsedComputer, change: AddressBookChange) => {
+  const attempt = () => computer.program.mutateAddressBook(change);
+  computer.contacts = (await attempt().catch(attempt)).contacts;
 };
 const look = async ({ computer, mailbox }: Occasion, change: { name?: string; color?: string }) => {
   const { cloudConnection, id } = mailbox;
@@ -275,19 +281,17 @@ export const ACTIONS = {
     program.setAppearance({ preferences: { theme: number % 2 ? 'dark' : 'gray' } }),
 
   async 'notes a contact'({ computer, number }) {
-    const { program, store } = computer;
-    const syncOwner = (await store.load()).sync?.userId ?? '';
+    const syncOwner = (await computer.store.load()).sync?.userId ?? '';
     const contact = { id: randomUUID(), name: `Борис ${number}`, email: `${number}@mail.ru` };
     const change = { kind: 'save-contact', syncOwner, contact, base: null } as const;
-    computer.contacts = (await program.mutateAddressBook(change)).contacts;
+    await changeContacts(computer, change);
   },
   async 'deletes a contact'({ computer, number }) {
-    const { program, store, contacts } = computer;
+    const { store, contacts } = computer;
     const syncOwner = (await store.load()).sync?.userId ?? '';
     const base = one(contacts, number);
     if (!base) return;
-    const book = await program.mutateAddressBook({ kind: 'delete-contact', syncOwner, base });
-    computer.contacts = book.contacts;
+    await changeContacts(computer, { kind: 'delete-contact', syncOwner, base });
   },
 
   'renames the mailbox': (occasion) => look(occasion, { name: `Анна ${occasion.number}` }),

@@ -21,14 +21,16 @@ type Change = {
   isOpen: boolean;
   /** True once its computer has synced. Until then others are asked about what it has replaced. */
   isTold: boolean;
+  /** True if another computer still had chosen what was deleted here. An answer may have chosen something else since. */
+  wasChosen?: true;
 };
 type Thing = {
   section: string;
   mailbox: string | undefined;
   text: string;
   changes: Change[];
-  /** The computer on which the person last answered a question about this setting. */
-  answeredOn?: string | undefined;
+  /** The computer on which the person last answered a question about this setting, and what others had yet to tell. */
+  answer?: { computer: string; untold: readonly Change[] } | undefined;
 };
 type Screen = {
   isOnline: boolean;
@@ -36,6 +38,10 @@ type Screen = {
   shown: readonly ShownSetting[];
   orders: Orders;
 };
+
+/** Returns whether a mailbox or group uses this signature, or a group is inside this one. */
+const isChosenIn = (shown: readonly ShownSetting[], { section, text }: Thing) =>
+  shown.some((other) => other.section === section && text.endsWith(` · ${other.value}`));
 
 /**
  * Records who has changed which setting and who knew of it. In the end, all computers must have the latest changes,
@@ -124,6 +130,8 @@ export function createJudge() {
         }
         const last = before.get(text);
         const value = values.get(thing);
+        const deleted = value === undefined ? [] : newest(thing).filter((one) => one.value === undefined);
+        if (deleted.length > 0 && isChosenIn(shown, thing)) for (const one of deleted) one.wasChosen = true;
         if (last?.value === value) continue;
         news.push(`${text}: ${value ?? 'nothing'}`);
         const alike = changes.filter((change) => change.value === value);
@@ -147,8 +155,12 @@ export function createJudge() {
           changes.push(change);
         }
         // Another computer may have changed the chosen value, and only now tell it.
-        const isLater = last !== undefined && alike.some(({ over }) => over.has(last));
-        if (thing.answeredOn === computer && !action && !isLater && change?.isOpen !== false) {
+        const isLater = alike.some((one) => {
+          const [replaced] = one.over;
+          const isUntold = thing.answer?.untold.includes(one) && replaced?.value === last?.value;
+          return isUntold || (last && one.over.has(last));
+        });
+        if (thing.answer?.computer === computer && !action && !isLater && change?.isOpen !== false) {
           faults.push(
             `${text}: the answer on ${computer} was "${last?.value}", and it is ${value ?? 'nothing'}`,
           );
@@ -172,10 +184,13 @@ export function createJudge() {
       if (sections.includes('Почтовые правила')) orderJudge.settle();
       for (const thing of asked) {
         settle(thing);
-        thing.answeredOn = undefined;
+        thing.answer = undefined;
       }
       return () => {
-        for (const thing of asked) thing.answeredOn = computer;
+        for (const thing of asked) {
+          const untold = thing.changes.filter(({ by, isTold }) => by !== computer && !isTold);
+          thing.answer = { computer, untold };
+        }
       };
     },
 
@@ -195,9 +210,9 @@ export function createJudge() {
         }
         if (found.length === 0 || isOpen) return [];
         // What another computer has chosen meanwhile may return after it was deleted.
-        const isChosen = [...screens.values()].some(({ shown }) =>
-          shown.some((other) => other.section === thing.section && text.endsWith(` · ${other.value}`)),
-        );
+        const isChosen =
+          newest(thing).some(({ wasChosen }) => wasChosen) ||
+          [...screens.values()].some(({ shown }) => isChosenIn(shown, thing));
         // Two computers have put groups inside each other, which the program separates.
         const isSeparated = [...screens.values()].some(({ shown }) =>
           newest(thing).some(({ value }) => shown.some(({ name }) => name === `${value} внутри`)),
