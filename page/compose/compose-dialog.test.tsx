@@ -145,6 +145,20 @@ test('a second Enter or click does nothing after the first has removed the butto
   await expect.element(page.getByText('Настройки подписей')).not.toBeInTheDocument();
 });
 
+test('why the signatures are not saved stands in sight, beside the button', async () => {
+  await openComposer({
+    saveSignatureSettings: async () => {
+      throw new Error('Проверьте поля и формат подписи.');
+    },
+  });
+  await page.viewport(1440, 600);
+  await button('Настроить подписи').click();
+  await button('Новая подпись').click();
+  await button('Сохранить настройки подписей').click();
+  await expect.element(field('Название подписи')).toHaveFocus();
+  await expect.element(page.getByText('Проверьте поля и формат подписи.')).toBeInViewport({ ratio: 1 });
+});
+
 test("templates saved late don't replace those of another sender", async () => {
   const saved = Promise.withResolvers<ComposePreferences>();
   await openComposer({ saveComposePreferences: () => saved.promise });

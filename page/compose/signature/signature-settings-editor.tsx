@@ -78,8 +78,8 @@ export function SignatureSettingsEditor({ settings, account, groups, onSave, onC
           )}
         </section>
       )}
-      {failure && <InlineError>{failure}</InlineError>}
       <div className="option-buttons">
+        {failure && <InlineError>{failure}</InlineError>}
         <button type="button" className="button" onClick={onCancel}>
           Отменить
         </button>
