@@ -38,6 +38,8 @@ export function createPerson(names: readonly string[]) {
   const met = new Set<UsedComputer>();
   /** For each computer, the mailboxes that could be opened. */
   const opened = new Map<UsedComputer, string[]>();
+  /** The mailboxes that a computer has ever opened by itself, as address and computer. */
+  const everOpened = new Set<string>();
   /** The mailboxes that the person has removed, as address and computer. */
   const removed = new Set<string>();
   const unread = new Set<string>();
@@ -80,10 +82,9 @@ export function createPerson(names: readonly string[]) {
    */
   async function noteOpened(computer: UsedComputer): Promise<void> {
     const { accounts } = await computer.store.load();
-    opened.set(
-      computer,
-      accounts.filter(opens).map(({ email }) => email),
-    );
+    const addresses = accounts.filter(opens).map(({ email }) => email);
+    opened.set(computer, addresses);
+    for (const address of addresses) everOpened.add(`${address} ${computer.name}`);
   }
 
   /** Answers the program's question and returns whether there was one. */
@@ -137,7 +138,11 @@ export function createPerson(names: readonly string[]) {
         const isWanted = !removed.has(`${address} ${name}`);
         if (isWanted && !copies.some((copy) => copy.name === name)) faults.push(`${name} has no ${address}`);
       }
-      const own = copies.filter(({ cloudConnection }) => !cloudConnection);
+      // After a connection for all devices, a computer without a sign-in of its own asks for one in the browser.
+      const own = copies.filter(
+        ({ name, cloudConnection, oauth }) =>
+          !cloudConnection && (!oauth || everOpened.has(`${address} ${name}`)),
+      );
       const closed = own.filter((copy) => !opens(copy));
       if (closed.length === own.length) continue;
       for (const { name, password } of closed) faults.push(`${name} can't open ${address} with ${password}`);
