@@ -38,7 +38,8 @@ export function createPerson(names: readonly string[]) {
   const met = new Set<UsedComputer>();
   /** For each computer, the mailboxes that could be opened. */
   const opened = new Map<UsedComputer, string[]>();
-  /** The mailboxes that a computer has ever opened by itself, as address and computer. */
+  /** The mailboxes that were ever there, and those that a computer has opened by itself, as address and computer. */
+  const everThere = new Set<string>();
   const everOpened = new Set<string>();
   /** The mailboxes that the person has removed, as address and computer. */
   const removed = new Set<string>();
@@ -84,6 +85,7 @@ export function createPerson(names: readonly string[]) {
     const { accounts } = await computer.store.load();
     const addresses = accounts.filter(opens).map(({ email }) => email);
     opened.set(computer, addresses);
+    for (const { email } of accounts) everThere.add(`${email} ${computer.name}`);
     for (const address of addresses) everOpened.add(`${address} ${computer.name}`);
   }
 
@@ -134,8 +136,11 @@ export function createPerson(names: readonly string[]) {
       accounts.map((account) => ({ name, ...account })),
     );
     for (const [address, copies] of Map.groupBy(there, ({ email }) => email)) {
+      const isOver = copies.every(({ cloudConnection }) => cloudConnection?.status === 'disconnected');
       for (const { name } of computers) {
-        const isWanted = !removed.has(`${address} ${name}`);
+        const key = `${address} ${name}`;
+        // A new computer doesn't get a mailbox that was disconnected for all devices before.
+        const isWanted = !removed.has(key) && (!isOver || everThere.has(key));
         if (isWanted && !copies.some((copy) => copy.name === name)) faults.push(`${name} has no ${address}`);
       }
       // After a connection for all devices, a computer without a sign-in of its own asks for one in the browser.
