@@ -416,6 +416,16 @@ test('a mailbox is disconnected only after its drafts are saved here, and schedu
   expect(await textsOf(a)).toEqual(['Позже', 'Тайна']);
 });
 
+test('a mailbox can be disconnected although none of its letters can be opened here', async () => {
+  const [a, b] = [buy('A'), buy('B')];
+  const { id } = await a.saveDraft(newLetter);
+  const sealed = sharedDrafts(world.user).drafts.get(id);
+  if (sealed) sealed.ciphertext = Buffer.alloc(100, 1).toString('base64');
+  await b.disconnect('S');
+  const { accounts } = await b.profile.load();
+  expect(accounts.find((account) => account.id === 'S')?.cloudConnection?.status).toBe('disconnected');
+});
+
 test("a letter edited elsewhere while it is being scheduled isn't duplicated", async () => {
   const [a, b] = [buy('A'), buy('B')];
   const { id } = await a.saveDraft(newLetter);

@@ -248,12 +248,11 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
     steps: 'A writes; A disconnects (line: not there)',
     stays: '1',
   },
-  {
-    letter:
-      'written elsewhere, and its mailbox is to be disconnected while the service denies that it keeps letters',
-    steps: 'B looks; A writes; B disconnects for good (line: not there); A is restarted; A waits',
+  ...['not there', 'forbidden'].map((answer) => ({
+    letter: `written elsewhere, and its mailbox is to be disconnected while the list of letters is ${answer}`,
+    steps: `B looks; A writes; B disconnects for good (line: ${answer}); A is restarted; A waits`,
     stays: '1',
-  },
+  })),
   {
     letter: 'open here while the service went back, and another computer has written as often as this one',
     steps: 'A writes; A writes; A restores the service 2; B writes; A waits; A writes',

@@ -99,7 +99,7 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl }: Dependencie
     return session;
   }
 
-  /** Returns false if the service gave no answer. */
+  /** Returns false if the service didn't tell its drafts. */
   async function list(session: DraftSession): Promise<boolean> {
     const { client } = session;
     try {
@@ -131,7 +131,8 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl }: Dependencie
         return !hasKeptDrafts;
       }
       session.error = NOT_LISTED;
-      return !isOutOfReach(error);
+      // Drafts that can't be opened here are an answer, too. A refusal isn't: there may be drafts.
+      return !(error instanceof SharedDraftError || isOutOfReach(error));
     }
   }
 
