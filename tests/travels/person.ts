@@ -160,8 +160,9 @@ export function createPerson(names: readonly string[]) {
     const check = (settings: JsonRecord, names: readonly string[]) => {
       for (const wanted of unread) {
         const [name = '', id] = wanted.split(' ');
-        const list = settings[name] as { id?: string }[] | undefined;
-        if (names.includes(name) && !list?.some((entry) => entry.id === id)) faults.push(`${wanted} is gone`);
+        const list = settings[name] as ({ id?: string } | null)[] | undefined;
+        if (names.includes(name) && !list?.some((entry) => entry?.id === id))
+          faults.push(`${wanted} is gone`);
       }
       return false;
     };
