@@ -166,7 +166,10 @@ export async function playLetters(steps: readonly Step[]) {
     // If a letter arrives just when the service loses or hides letters, no list contains it.
     const isHiding = service.draftSettings.hidesDisconnected && step.act.startsWith('disconnects');
     const isAlone = isHiding || step.act === 'restores the service';
-    if (isAlone) await Promise.all(underway.values());
+    if (isAlone) {
+      await Promise.all(underway.values());
+      await time.settle();
+    }
     note(sayStep(step));
     computer.program().killAfter(step.killedAfter ?? Number.POSITIVE_INFINITY);
     computer.line.next = [...(step.line ?? [])];
