@@ -5,7 +5,7 @@ import { errorCode } from '../../shared/user-error.ts';
  * refuses is there: failures of the network are no refusals.
  */
 export type Refusal =
-  /** The user name, password or token is wrong. It isn't tried again until it has changed or the user asks. */
+  /** The user name, password or token is wrong. It is tried again after hours, or once it has changed or the user asks. */
   | 'sign-in'
   /** A limit or a problem of the server. The same request may work later, and is repeated ever more rarely. */
   | 'for now'
