@@ -41,7 +41,7 @@ type Dependencies = ProfileStore & {
   gmailReminders: GmailReminders;
   /** The functions that the sync service offers to a session. */
   capabilities(session: SyncSession): CloudMailCapabilities;
-  accountSync: Pick<AccountSync, 'request' | 'authGeneration'>;
+  accountSync: Pick<AccountSync, 'request'>;
   desktop: AutomationNotices;
   /** The running version, in builds that announce newer ones. */
   tellsReleasesAfter?: string | undefined;
@@ -113,10 +113,8 @@ export function createAutomation(dependencies: Dependencies) {
       (isCurrent) => poll(() => isCurrent() && !desktop.isEnding()),
       PRODUCT_NOTIFICATION_INTERVAL,
     );
-  const { request, authGeneration } = accountSync;
-  const announcementNotifier = createNewsLoop(
-    createAnnouncementPoll({ ...productNews, request, authGeneration }),
-  );
+  const { request } = accountSync;
+  const announcementNotifier = createNewsLoop(createAnnouncementPoll({ ...productNews, request }));
   const loops = [notifier, reminderNotifier, announcementNotifier];
   if (version !== undefined) {
     loops.push(createNewsLoop(createReleasePoll({ ...productNews, fetchImpl, version })));

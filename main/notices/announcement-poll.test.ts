@@ -20,7 +20,6 @@ beforeEach(() => {
       asked.push(endpoint);
       return page;
     },
-    authGeneration: () => 1,
     canNotify: async () => hasNotices,
     notify: async ({ id, title, url }) => shown.push([id, title, url]),
   });

@@ -27,8 +27,6 @@ export type ProductAnnouncement = {
 
 type Dependencies = ProfileStore & {
   request: SyncRequest;
-  /** Increases with every sign-in and sign-out. */
-  authGeneration: () => number;
   /** Whether this desktop can show notifications. Otherwise nothing is marked as shown. */
   canNotify(): Promise<boolean>;
   notify(announcement: ProductAnnouncement): Promise<unknown>;
@@ -39,15 +37,13 @@ type Dependencies = ProfileStore & {
  * beforehand, so that none appears twice.
  */
 export function createAnnouncementPoll(dependencies: Dependencies) {
-  const { load, mutate, request, authGeneration, canNotify, notify } = dependencies;
+  const { load, mutate, request, canNotify, notify } = dependencies;
 
   return async (isWanted: () => boolean): Promise<void> => {
     const started = await load();
     const session = started.sync;
-    const generation = authGeneration();
     const isCurrent = ({ sync, notificationPreferences: stored, accounts }: ProfileDocument) =>
       isWanted() &&
-      authGeneration() === generation &&
       session !== undefined &&
       sync !== undefined &&
       sameSession(sync, session) &&

@@ -6,7 +6,6 @@ import type { ChooseSignIn } from './server-copy/mailbox-choice.ts';
 import type { PendingPreview } from './server-copy/transfer-preview.ts';
 import type { SyncTransport } from './service/sync-transport.ts';
 import type { SessionKeeper } from './session/session-keeper.ts';
-import type { SyncSession } from './session/sync-session.ts';
 
 export type AccountSyncSurroundings = Pick<ProfileStore, 'load' | 'mutate'> & {
   dialogs: FileDialogs;
@@ -26,10 +25,6 @@ export type AccountSyncContext = AccountSyncSurroundings &
     /** While a transfer preview is open, automatic sync pauses. */
     preview: PendingPreview;
     chooseSignIn: ChooseSignIn;
-    /**
-     * Work begun under an older value commits nothing. `authGeneration` changes with every sign-in and sign-out,
-     * `autoGeneration` also with changes of the accounts and settings that automatic sync compares.
-     */
-    counters: { authGeneration: number; autoGeneration: number };
-    sessionChanged(now: SyncSession): void;
+    /** Called after a session was stored or has ended. */
+    sessionChanged(): void;
   };

@@ -2,13 +2,14 @@ import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { withoutAbsent } from '../../shared/records.ts';
 import type { SyncPublicState } from '../../shared/sync/public-state.ts';
 import { isIdentifier } from '../../shared/text.ts';
-import { errorCode } from '../../shared/user-error.ts';
 import type { AccountSyncContext, AccountSyncSurroundings } from './account-sync-context.ts';
 import type { AutoSyncState } from './server-copy/account-auto-sync.ts';
 import { createAutomaticSync } from './server-copy/automatic-sync.ts';
 import { createSignInChoice } from './server-copy/mailbox-choice.ts';
+import { AUTO_INTERVAL_MS } from './server-copy/sync-attempt.ts';
 import { createTransfer } from './server-copy/transfer.ts';
 import { createPendingPreview } from './server-copy/transfer-preview.ts';
+import { syncFailure } from './service/sync-failures.ts';
 import { SYNC_ORIGIN, validateSyncOrigin } from './service/sync-origin.ts';
 import { createSyncTransport } from './service/sync-transport.ts';
 import { createAccountHelp } from './session/account-help.ts';
@@ -16,9 +17,8 @@ import { createDataKeys } from './session/data-key.ts';
 import { createDeviceSessions } from './session/device-sessions.ts';
 import { createManagedKeyRefresh } from './session/managed-key-refresh.ts';
 import { createSaveSession } from './session/save-session.ts';
-import { createSessionKeeper, isExpired, sameSession } from './session/session-keeper.ts';
+import { createSessionKeeper, isExpired } from './session/session-keeper.ts';
 import { createSignIn } from './session/sign-in.ts';
-import type { SyncSession } from './session/sync-session.ts';
 
 type Dependencies = AccountSyncSurroundings & {
   fetchImpl: typeof fetch;
@@ -34,7 +34,7 @@ export function createAccountSync(dependencies: Dependencies) {
   const isProduction = origin === SYNC_ORIGIN;
   const preview = createPendingPreview();
   const service = { origin, isProduction };
-  const keeper = createSessionKeeper({ load, mutate, ...service, onEnded: () => noteSession({}) });
+  const keeper = createSessionKeeper({ load, mutate, ...service, onEnded: noteSession });
   const transport = createSyncTransport({ ...service, fetchImpl, clearSession: keeper.clearSession });
   const context: AccountSyncContext = {
     ...given,
@@ -44,26 +44,26 @@ export function createAccountSync(dependencies: Dependencies) {
     preview,
     chooseSignIn: createSignInChoice(given.testConnection),
     sessionChanged: noteSession,
-    counters: { authGeneration: 0, autoGeneration: 0 },
   };
 
   const dataKeys = createDataKeys(context);
   const devices = createDeviceSessions(context);
   const { renewDeviceSession } = devices;
-  const automatic = createAutomaticSync({
-    context,
-    renewDeviceSession,
-    refreshManagedDataKey: () => refreshManagedDataKey(),
-    runEnded: () => void publicState().then(runEnded),
-  });
-  const saveAuthenticatedSession = createSaveSession({ context, automatic, renewDeviceSession });
-  const refreshManagedDataKey = createManagedKeyRefresh({ context, dataKeys, saveAuthenticatedSession });
+  const automatic = createAutomaticSync(context, () => void publicState().then(runEnded));
+  const saveSession = createSaveSession({ context, syncNow: () => automatic.run(true), renewDeviceSession });
+  const refreshManagedDataKey = createManagedKeyRefresh(context, dataKeys, saveSession);
+  let isStarted = false;
 
-  /** A transfer preview ends with the session that it was read for. */
-  function noteSession(now: SyncSession): void {
+  async function tick(): Promise<void> {
+    renewDeviceSession().catch(() => {});
+    await refreshManagedDataKey().catch(() => {});
+    await automatic.run().catch(() => {});
+  }
+
+  function noteSession(): void {
     sessionChanged();
-    const previewed = preview.current()?.remote?.session;
-    if (previewed && !sameSession(previewed, now)) preview.clear();
+    // The reviewed copy was read for the former session.
+    if (preview.current()?.remote) preview.clear();
   }
 
   async function publicState(): Promise<SyncPublicState> {
@@ -89,33 +89,28 @@ export function createAccountSync(dependencies: Dependencies) {
     publicState,
     renewDeviceSession,
     clearSession: keeper.clearSession,
-    startAutomaticSync: automatic.startAutomaticSync,
     syncMailboxChanges: automatic.syncMailboxChanges,
     serviceReturned: automatic.serviceReturned,
     request: transport.request,
-    authGeneration: () => context.counters.authGeneration,
+
+    startAutomaticSync(): void {
+      if (isStarted) return;
+      isStarted = true;
+      setTimeout(tick, 0).unref();
+      setInterval(tick, AUTO_INTERVAL_MS).unref();
+    },
 
     operations: {
-      ...createSignIn({ context, dataKeys, saveAuthenticatedSession }),
+      ...createSignIn(context, dataKeys, saveSession),
       ...createAccountHelp(context, refreshManagedDataKey),
       ...devices.operations,
       ...createTransfer(context),
       ...automatic.operations,
 
-      async syncLogout() {
-        context.counters.autoGeneration += 1;
-        context.counters.authGeneration += 1;
-        const session = await keeper.current();
-        if (!session.token) return { revoked: true };
-        // The local session ends even if the service can't be reached.
-        await keeper.clearSession(session);
-        if (isExpired(session)) return { revoked: true };
-        try {
-          await transport.request(session, '/v1/session', { method: 'DELETE' });
-          return { revoked: true };
-        } catch (error) {
-          return { revoked: errorCode(error) === 'SYNC_SESSION_INVALID' };
-        }
+      async syncRunAuto() {
+        await refreshManagedDataKey().catch(() => {});
+        if ((await keeper.current()).dataKeyUnavailable) throw syncFailure('SYNC_DATA_KEY_UNAVAILABLE');
+        await automatic.run(true);
       },
     } satisfies Partial<OperationTable>,
   };

@@ -11,38 +11,15 @@ import { AUTO_INTERVAL_MS, createSyncAttempt } from './sync-attempt.ts';
 
 const MAILBOX_SYNC_WAIT_MS = 3_000;
 
-type Dependencies = {
-  context: AccountSyncContext;
-  renewDeviceSession(): Promise<void>;
-  refreshManagedDataKey(): Promise<void>;
-  runEnded(): void;
-};
-
-export function createAutomaticSync(dependencies: Dependencies) {
-  const { context, renewDeviceSession, refreshManagedDataKey, runEnded } = dependencies;
-  const { mutate, current, usableSession, counters } = context;
-  let isStarted = false;
+export function createAutomaticSync(context: AccountSyncContext, runEnded: () => void) {
+  const { mutate, usableSession } = context;
   let returnedAt = Number.NEGATIVE_INFINITY;
   const { run: runAuto, pending } = createOneRun(createSyncAttempt(context), runEnded);
   const ended = async () => pending()?.catch(() => {});
 
-  async function tick(): Promise<void> {
-    renewDeviceSession().catch(() => {});
-    await refreshManagedDataKey().catch(() => {});
-    await runAuto().catch(() => {});
-  }
-
   return {
-    isStarted: () => isStarted,
-    runForced: () => runAuto(true),
+    run: runAuto,
     isRunning: () => pending() !== undefined,
-
-    startAutomaticSync(): void {
-      if (isStarted) return;
-      isStarted = true;
-      setTimeout(tick, 0).unref();
-      setInterval(tick, AUTO_INTERVAL_MS).unref();
-    },
 
     /** Publishes a mailbox that was just saved, and waits only briefly for a slow service. */
     async syncMailboxChanges(): Promise<void> {
@@ -72,8 +49,6 @@ export function createAutomaticSync(dependencies: Dependencies) {
         if (typeof enabled !== 'boolean') {
           throw new UserError('Некорректная настройка автоматической синхронизации.');
         }
-        counters.autoGeneration += 1;
-        const generation = counters.autoGeneration;
         if (!enabled) {
           await mutate((profile) => {
             // Keeps mailboxes that are changed during the pause from taking the service's version.
@@ -85,25 +60,12 @@ export function createAutomaticSync(dependencies: Dependencies) {
         const session = await usableSession({ requireDataKey: true });
         await mutate((profile) => {
           checkSession(profile.sync, session);
-          if (
-            counters.autoGeneration !== generation ||
-            (profile.sync?.revision ?? 0) !== (session.revision ?? 0)
-          ) {
-            throw syncFailure('AUTO_SYNC_INTERRUPTED');
-          }
+          if (profile.sync?.revision !== session.revision) throw syncFailure('AUTO_SYNC_INTERRUPTED');
           keepBaselines(profile, session);
           startAuto(profile);
         });
         await runAuto(true);
       },
-
-      async syncRunAuto() {
-        await refreshManagedDataKey().catch(() => {});
-        if ((await current()).dataKeyUnavailable) throw syncFailure('SYNC_DATA_KEY_UNAVAILABLE');
-        await runAuto(true);
-      },
     } satisfies Partial<OperationTable>,
   };
 }
-
-export type AutomaticSync = ReturnType<typeof createAutomaticSync>;

@@ -35,7 +35,7 @@ type NextCopy = { revision: number; seal: string | undefined };
 
 /** Returns the function that syncs with the server copy once. `forced` ignores the pause after a failure. */
 export function createSyncAttempt(context: AccountSyncContext) {
-  const { load, mutate, request, current, clearSession, counters } = context;
+  const { load, mutate, request, current, clearSession } = context;
   const { preview, chooseSignIn, refreshConnectedMail, carryMailbox, settingsChanged } = context;
   const copies = createCopyOpening();
   let runsWithoutAnswer = 0;
@@ -44,7 +44,7 @@ export function createSyncAttempt(context: AccountSyncContext) {
     sync !== undefined &&
     sameSession(sync, session) &&
     !isExpired(sync) &&
-    counters.autoGeneration === generation &&
+    preview.generation() === generation &&
     !preview.current() &&
     (sync.revision ?? 0) === (session.revision ?? 0) &&
     sameJson(sync.auto, auto);
@@ -64,7 +64,7 @@ export function createSyncAttempt(context: AccountSyncContext) {
       if (!session.token || !session.vaultKey || session.legacyCopy || !auto || preview.current()) return;
       if (!forced && !isPauseOver(Number(auto.retryAt ?? 0), LONGEST_PAUSE_MS)) return;
       if (isExpired(session)) return clearSession(session);
-      const started: RunStart = { session, auto, generation: counters.autoGeneration };
+      const started: RunStart = { session, auto, generation: preview.generation() };
       try {
         return await reconcile(started);
       } catch (error) {
@@ -75,7 +75,7 @@ export function createSyncAttempt(context: AccountSyncContext) {
 
   /** Returns whether to retry at once, because another computer or the user was faster. */
   const isOutdated = (error: unknown, { generation }: RunStart): boolean =>
-    counters.autoGeneration === generation &&
+    preview.generation() === generation &&
     ['AUTO_SYNC_INTERRUPTED', 'SYNC_COPY_CHANGED'].includes(errorCode(error) ?? '');
 
   async function reconcile(started: RunStart): Promise<void> {

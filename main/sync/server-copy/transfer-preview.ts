@@ -35,20 +35,21 @@ export const staleTransfer = () =>
   new UserError('Данные изменились или время просмотра истекло. Получите список изменений заново.');
 
 export function createPendingPreview() {
-  let previewGeneration = 0;
+  let generation = 0;
   let pendingTransfer: PendingTransfer | undefined;
   let previewTimer: NodeJS.Timeout | undefined;
 
   function clear(): number {
-    previewGeneration += 1;
+    generation += 1;
     pendingTransfer = undefined;
     clearTimeout(previewTimer);
-    return previewGeneration;
+    return generation;
   }
   return {
     clear,
     current: () => pendingTransfer,
-    isNewest: (began: number) => began === previewGeneration,
+    /** Changes whenever a review begins or ends, which makes a sync that has begun before outdated. */
+    generation: () => generation,
     keep(transfer: PendingTransfer) {
       pendingTransfer = transfer;
       clearTimeout(previewTimer);

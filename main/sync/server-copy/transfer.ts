@@ -37,7 +37,7 @@ const ACCOUNTS_FILE = [{ name: 'Зашифрованное хранилище Ve
 
 /** Transfers accounts and settings by hand, through the service or in a sealed file. The user reviews changes. */
 export function createTransfer(context: AccountSyncContext) {
-  const { load, mutate, request, usableSession, current, counters, preview } = context;
+  const { load, mutate, request, usableSession, current, preview } = context;
   const { dialogs, settingsChanged, carryMailbox, chooseSignIn } = context;
 
   async function prepare(
@@ -46,7 +46,7 @@ export function createTransfer(context: AccountSyncContext) {
     remote?: PulledCopy,
   ): Promise<TransferPreview> {
     const profile = await load();
-    if (!preview.isNewest(began)) throw staleTransfer();
+    if (preview.generation() !== began) throw staleTransfer();
     if (remote) requireSameCopy(profile, remote);
     const transfer = compareWithProfile(profile, accounts, remote);
     preview.keep(transfer);
@@ -71,7 +71,6 @@ export function createTransfer(context: AccountSyncContext) {
 
   return {
     async syncPush() {
-      counters.autoGeneration += 1;
       const session = await usableSession({ requireDataKey: true });
       if (session.managedDataKey) throw new UserError('Velmora Sync объединяет изменения автоматически.');
       if (session.remoteNeedsPull) {
@@ -94,7 +93,6 @@ export function createTransfer(context: AccountSyncContext) {
     },
 
     async syncPull() {
-      counters.autoGeneration += 1;
       const began = preview.clear();
       const session = await usableSession({ requireDataKey: true });
       const remote = checkRemote(await request(session, '/v1/vault'));
@@ -108,7 +106,6 @@ export function createTransfer(context: AccountSyncContext) {
     },
 
     async applyTransfer({ id, replaceEmails, applySettings = true }) {
-      counters.autoGeneration += 1;
       const transfer = preview.current();
       if (transfer?.id !== id) throw staleTransfer();
       requireChoices(transfer, { id, replaceEmails, applySettings });
@@ -168,7 +165,6 @@ export function createTransfer(context: AccountSyncContext) {
     },
 
     async importVault({ passphrase }) {
-      counters.autoGeneration += 1;
       const began = preview.clear();
       const [path] = await dialogs.open({
         title: 'Импортировать зашифрованные аккаунты',

@@ -1,4 +1,3 @@
-import { validDataKey } from '../../../shared/sync/recovery-keys.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
 import { isUsableSession, sameDataKey, sameSession } from '../session/session-keeper.ts';
 import type { SyncSession } from '../session/sync-session.ts';
@@ -24,25 +23,22 @@ export function createSessionRequests({ load, fetchImpl, needsDataKey, ...rest }
   const origin = validateSyncOrigin(rest.origin);
   const isSame = needsDataKey ? sameDataKey : sameSession;
 
-  function isUsable(session: SyncSession | undefined): session is SyncSession {
-    const hasKey =
-      !needsDataKey || (session?.userId && !session.dataKeyLocked && validDataKey(session.vaultKey));
-    return isUsableSession(session, origin) && Boolean(hasKey) && isServed(session);
-  }
+  const isUsable = (session: SyncSession | undefined): session is SyncSession =>
+    isUsableSession(session, origin) &&
+    (!needsDataKey || (session.userId !== undefined && session.vaultKey !== undefined)) &&
+    isServed(session);
 
-  /** Returns the session if it belongs to the user that the page shows. */
-  async function requireSession(owner: unknown): Promise<SyncSession> {
-    const { sync } = await load();
-    if (!sync?.userId || sync.userId !== owner) throw ownerChanged();
+  async function requireUsable(isOwn: (session: SyncSession) => boolean): Promise<SyncSession> {
+    const { sync = {} } = await load();
+    if (!isOwn(sync)) throw ownerChanged();
     if (!isUsable(sync)) throw unavailable();
     return sync;
   }
 
-  async function requireSame(session: SyncSession): Promise<void> {
-    const { sync } = await load();
-    if (!isSame(sync, session)) throw ownerChanged();
-    if (!isUsable(sync)) throw unavailable();
-  }
+  /** Returns the session if it belongs to the user that the page shows. */
+  const requireSession = (owner: unknown) =>
+    requireUsable(({ userId }) => Boolean(userId) && userId === owner);
+  const requireSame = (session: SyncSession) => requireUsable((now) => isSame(now, session));
 
   async function request(session: SyncSession, path: string, options: ServiceRequest): Promise<ServiceReply> {
     await requireSame(session);

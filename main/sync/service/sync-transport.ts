@@ -1,5 +1,5 @@
 import { errorCode, UserError } from '../../../shared/user-error.ts';
-import { isOfPresentForm, type SyncSession } from '../session/sync-session.ts';
+import type { SyncSession } from '../session/sync-session.ts';
 import { askService, type Refusal } from './ask-service.ts';
 import { MAX_RESPONSE_BYTES } from './read-limited.ts';
 import { syncFailure } from './sync-failures.ts';
@@ -29,7 +29,6 @@ export type SyncRequest = (
 
 type Dependencies = {
   origin: string;
-  isProduction: boolean;
   fetchImpl: typeof fetch;
   /** Called if the service rejects the session. */
   clearSession(session: SyncSession): Promise<void>;
@@ -38,7 +37,7 @@ type Dependencies = {
 
 /** Sends the requests of the account. Only reads and sign-ins are repeated. */
 export function createSyncTransport(dependencies: Dependencies) {
-  const { origin, isProduction, fetchImpl, clearSession, wait = pause } = dependencies;
+  const { origin, fetchImpl, clearSession, wait = pause } = dependencies;
 
   const request: SyncRequest = async (session, endpoint, options = {}) => {
     const { method = 'GET' } = options;
@@ -65,7 +64,7 @@ export function createSyncTransport(dependencies: Dependencies) {
     { method = 'GET', body, optional = false, allowMissing = false }: SyncRequestOptions,
     timeoutMs: number,
   ): Promise<unknown> {
-    if (session && !belongsHere(session)) throw syncFailure('SYNC_SESSION_INVALID');
+    if (session && session.serverUrl !== origin) throw syncFailure('SYNC_SESSION_INVALID');
     const reply = await askService({
       fetchImpl,
       address: origin + endpoint,
@@ -82,11 +81,6 @@ export function createSyncTransport(dependencies: Dependencies) {
     if (optional) return undefined;
     if (allowMissing && [404, 405].includes(reply.status)) return null;
     throw await refusal(reply, endpoint, session);
-  }
-
-  /** Returns whether the session may be sent to this service. Old accounts exist only at the production service. */
-  function belongsHere(session: SyncSession): boolean {
-    return session.serverUrl === origin && (isProduction || isOfPresentForm(session));
   }
 
   async function refusal(

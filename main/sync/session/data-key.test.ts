@@ -94,6 +94,25 @@ test("a data key that the service can't return at sign-in is fetched by a later 
   expect((await here.load()).sync).not.toHaveProperty('dataKeyUnavailable');
 });
 
+test('neither a sign-in nor a renewed data key stores a session after the user has signed out', async () => {
+  const service = createSyncService();
+  const { password } = await deriveSyncCredentials(EMAIL, PASSWORD, service.origin);
+  keyState(service.addUser({ email: EMAIL, credential: password })).managed = DATA_KEY;
+  const here = computer(service);
+  service.next('POST /v1/account/data-key', refused(503));
+  await here.signIn();
+  expect(await here.publicState()).toMatchObject({ dataKeyUnavailable: true });
+  for (const begin of [here.syncRunAuto, here.signIn]) {
+    const late = service.hold('GET /v1/vault');
+    const running = begin().catch(() => {});
+    await late.done;
+    await here.syncLogout();
+    late.release();
+    await running;
+    expect(await here.publicState()).toEqual({ email: EMAIL, connected: false });
+  }
+});
+
 test('an account of an earlier version is upgraded when its copy can be opened or is replaced by the user', async () => {
   const service = createSyncService({ origin: SYNC_ORIGIN });
   const user = service.addUser({ email: EMAIL, credential: PASSWORD, credentialVersion: 1 });

@@ -1,63 +1,54 @@
 import { UserError } from '../../../shared/user-error.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { AccountSyncContext } from '../account-sync-context.ts';
-import type { AutomaticSync } from '../server-copy/automatic-sync.ts';
 import { keepBaselines, startAuto } from '../server-copy/baselines.ts';
-import type { ServerCopy } from '../server-copy/server-copy.ts';
+import { checkRemote } from '../server-copy/server-copy.ts';
+import { keepDataKey } from './data-key.ts';
 import { isExpired } from './session-keeper.ts';
 import { activateSyncProfile, noteDerivedCredential } from './sync-profiles.ts';
 import type { SyncSession } from './sync-session.ts';
 
-/** Stores the session in the profile if no other sign-in has begun since. */
+/** Stores a new session, or one whose data key has changed, unless the user has done something else since. */
 export type SaveSession = (
   session: SyncSession,
-  remote: ServerCopy,
-  generation: number,
-  replacedToken?: string,
+  isCurrent: (profile: ProfileDocument) => boolean,
 ) => Promise<void>;
 
 type Dependencies = {
   context: AccountSyncContext;
-  automatic: Pick<AutomaticSync, 'isStarted' | 'runForced'>;
+  syncNow(): Promise<void>;
   renewDeviceSession(): Promise<void>;
 };
 
-export function createSaveSession(dependencies: Dependencies): SaveSession {
-  const { context, automatic, renewDeviceSession } = dependencies;
-  const { mutate, origin, counters, sessionChanged, refreshConnectedMail } = context;
+export function createSaveSession({ context, syncNow, renewDeviceSession }: Dependencies): SaveSession {
+  const { mutate, request, origin, sessionChanged, refreshConnectedMail } = context;
 
-  return async (session, remote, generation, replacedToken) => {
-    const isCurrent = () => counters.authGeneration === generation;
-    const isHeldBack = Boolean(session.dataKeyLocked || session.dataKeyUnavailable);
+  return async ({ auto: _former, ...session }, isCurrent) => {
+    const { email = '', userId, vaultKey, legacyCopy, managedDataKey, dataGeneration } = session;
+    const canSync = vaultKey !== undefined && !legacyCopy;
+    const { revision, payload } = vaultKey
+      ? checkRemote(await request(session, '/v1/vault'))
+      : { revision: 0, payload: null };
     const hasNewSettings = await mutate((profile) => {
-      const previous = profile.sync ?? {};
-      const isReplaced = replacedToken !== undefined && previous.token !== replacedToken;
-      if (!isCurrent() || isExpired(session) || isReplaced) {
+      if (!isCurrent(profile) || isExpired(session)) {
         throw new UserError('Вход в аккаунт синхронизации прерван. Повторите вход.');
       }
-      keepBaselines(profile, previous);
-      activateSyncProfile(profile, { email: session.email ?? '', userId: session.userId });
+      keepDataKey(profile);
+      keepBaselines(profile, profile.sync ?? {});
+      activateSyncProfile(profile, { email, userId });
       profile.syncProfileOrigin = origin;
-      if (!session.legacyCopy) noteDerivedCredential(profile, session.email ?? '');
-      if (session.managedDataKey) delete profile.syncRecoveryKey;
-      profile.sync = {
-        ...session,
-        revision: remote.revision,
-        remoteNeedsPull: remote.payload !== null || isHeldBack,
-      };
-      if (!session.legacyCopy && !isHeldBack) startAuto(profile);
-      return (
-        !isHeldBack &&
-        Boolean(session.dataGeneration) &&
-        profile.workspaceSync?.dataGeneration !== session.dataGeneration
-      );
+      if (!legacyCopy) noteDerivedCredential(profile, email);
+      if (managedDataKey) delete profile.syncRecoveryKey;
+      profile.sync = { ...session, revision, remoteNeedsPull: payload !== null };
+      if (canSync) startAuto(profile);
+      return canSync && dataGeneration && profile.workspaceSync?.dataGeneration !== dataGeneration;
     });
 
-    sessionChanged(session);
+    sessionChanged();
     renewDeviceSession().catch(() => {});
-    if (isCurrent() && hasNewSettings) await refreshConnectedMail({ refreshSharedSettings: true });
-    const runsByItself = automatic.isStarted() || session.managedDataKey;
-    if (isCurrent() && runsByItself && !session.legacyCopy && !isHeldBack) await automatic.runForced();
+    if (hasNewSettings) await refreshConnectedMail({ refreshSharedSettings: true });
+    if (canSync) await syncNow();
     // Settings can be shared only after this run. Later changes are newer than those of the others.
-    if (isCurrent()) await refreshConnectedMail({ refreshSharedSettings: session.managedDataKey === true });
+    await refreshConnectedMail({ refreshSharedSettings: managedDataKey === true });
   };
 }

@@ -1,11 +1,11 @@
-import { validDataKey } from '../../../shared/sync/recovery-keys.ts';
 import { isSecretText } from '../../../shared/text.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { changeIf } from '../../profile/change-if.ts';
-import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import type { ProfileStore } from '../../profile/profile-document.ts';
 import { keepBaselines } from '../server-copy/baselines.ts';
 import { syncFailure } from '../service/sync-failures.ts';
-import { isOfPresentForm, type SyncSession } from './sync-session.ts';
+import { keepDataKey } from './data-key.ts';
+import type { SyncSession } from './sync-session.ts';
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   origin: string;
@@ -18,12 +18,11 @@ export function createSessionKeeper({ load, mutate, origin, isProduction, onEnde
 
   /** Ends the local session. Accounts, settings and drafts stay. */
   async function clearSession(snapshot: SyncSession): Promise<void> {
-    if (!sameSession(await current(), snapshot)) return;
     const hasEnded = await changeIf(mutate, (profile) => {
       const session = profile.sync;
       if (!session || !sameSession(session, snapshot)) return false;
       if (session.userId) profile.syncProfileOwner = session.userId;
-      if (!session.managedDataKey) keepDataKey(profile, session, session.vaultKey);
+      keepDataKey(profile);
       keepBaselines(profile, session);
       profile.sync = {
         ...(session.email !== undefined && { email: session.email }),
@@ -57,12 +56,9 @@ export function createSessionKeeper({ load, mutate, origin, isProduction, onEnde
 
 export type SessionKeeper = ReturnType<typeof createSessionKeeper>;
 
-/** Returns whether both are the same sign-in. The user id may have been learned later. */
+/** Returns whether both are the same sign-in. */
 export function sameSession(one: SyncSession | undefined, other: SyncSession | undefined): boolean {
-  const isSameUser = !one?.userId || !other?.userId || one.userId === other.userId;
-  return (
-    Boolean(one?.token) && one?.token === other?.token && one?.serverUrl === other?.serverUrl && isSameUser
-  );
+  return Boolean(one?.token) && one?.token === other?.token && one?.serverUrl === other?.serverUrl;
 }
 
 export function sameDataKey(one: SyncSession | undefined, other: SyncSession | undefined): boolean {
@@ -74,7 +70,7 @@ export type UsableSession = SyncSession & { token: string };
 export function isUsableSession(session: SyncSession | undefined, origin: string): session is UsableSession {
   return (
     session?.serverUrl === origin &&
-    isOfPresentForm(session) &&
+    session.credentialVersion === 2 &&
     isSecretText(session.token) &&
     !isExpired(session)
   );
@@ -89,14 +85,4 @@ export function checkSession(now: SyncSession | undefined, snapshot: SyncSession
   if (!now || !sameSession(now, snapshot) || isExpired(now)) {
     throw new UserError('Аккаунт синхронизации изменился. Повторите операцию.');
   }
-}
-
-/** Keeps a data key that only this computer has for the user's next sign-in. */
-export function keepDataKey(
-  profile: ProfileDocument,
-  { credentialVersion, userId, serverUrl }: SyncSession,
-  vaultKey: unknown,
-): void {
-  if (credentialVersion !== 2 || !userId || !validDataKey(vaultKey)) return;
-  profile.syncRecoveryKey = { ownerId: userId, serverUrl, vaultKey };
 }

@@ -4,33 +4,27 @@ import { isIdentifier } from '../../../shared/text.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import type { AccountSyncContext } from '../account-sync-context.ts';
 import type { SyncPayloadEnvelope } from '../sealing/sync-payload-envelope.ts';
-import {
-  checkRemote,
-  decryptRemoteVault,
-  encryptedRemoteVault,
-  type ServerCopy,
-} from '../server-copy/server-copy.ts';
+import { checkRemote, decryptRemoteVault, encryptedRemoteVault } from '../server-copy/server-copy.ts';
 import { syncFailure } from '../service/sync-failures.ts';
 import { captureSettings } from '../settings/stored-settings.ts';
-import type { DataKeys, UnsettledSession } from './data-key.ts';
+import type { DataKeys } from './data-key.ts';
 import { deviceName } from './device-name.ts';
 import type { SaveSession } from './save-session.ts';
-import { checkSession } from './session-keeper.ts';
+import { checkSession, isExpired, sameSession } from './session-keeper.ts';
 import { deriveSyncCredentials, type SyncCredentials } from './sync-password.ts';
 import { hasDerivedCredential } from './sync-profiles.ts';
 import type { SyncSession } from './sync-session.ts';
 
-type Dependencies = {
-  context: AccountSyncContext;
-  dataKeys: DataKeys;
-  saveAuthenticatedSession: SaveSession;
-};
-type OpenedAccount = { session: SyncSession; remote: ServerCopy };
+export function createSignIn(
+  { load, request, usableSession, current, clearSession, origin, isProduction }: AccountSyncContext,
+  { openDataKey }: DataKeys,
+  saveSession: SaveSession,
+) {
+  /** The number of the user's last sign-in or sign-out. Earlier sign-ins that still run store nothing. */
+  let latest = 0;
 
-export function createSignIn({ context, dataKeys, saveAuthenticatedSession }: Dependencies) {
-  const { load, request, usableSession, current, origin, isProduction, counters } = context;
-
-  function authenticatedSession(reply: unknown, vaultKey: string): UnsettledSession {
+  /** Reads the reply to a sign-in. The session has no data key yet. */
+  function newSession(reply: unknown): SyncSession {
     const { token, user, expiresAt, deviceId, dataGeneration, managedDataKeys } = isRecord(reply)
       ? reply
       : {};
@@ -43,7 +37,6 @@ export function createSignIn({ context, dataKeys, saveAuthenticatedSession }: De
       email,
       token,
       ...(expiresAt !== undefined && { expiresAt: expiresAt as number }),
-      vaultKey,
       credentialVersion: 2,
       ...(typeof id === 'string' && { userId: id }),
       ...(isIdentifier(deviceId) && { deviceId }),
@@ -51,6 +44,9 @@ export function createSignIn({ context, dataKeys, saveAuthenticatedSession }: De
       ...(managedDataKeys === true && { managedDataKeys }),
     };
   }
+
+  const openSession = (reply: unknown, loginKey: string) =>
+    openDataKey(newSession(reply), isRecord(reply) ? reply.dataKey : undefined, loginKey);
 
   const authenticate = (action: 'login' | 'register', email: string, password: string, version: 1 | 2) =>
     request(undefined, `/v1/auth/${action}`, {
@@ -68,80 +64,80 @@ export function createSignIn({ context, dataKeys, saveAuthenticatedSession }: De
     mode: 'login' | 'register',
     credentials: SyncCredentials,
     typedPassword: string,
-    isCurrent: () => boolean,
-  ): Promise<{ reply: unknown; isLegacy: boolean }> {
-    const { email, password } = credentials;
+    requireLatest: () => void,
+  ): Promise<SyncSession> {
+    const { email, password, vaultKey } = credentials;
+    let reply: unknown;
     try {
-      return { reply: await authenticate(mode, email, password, 2), isLegacy: false };
+      reply = await authenticate(mode, email, password, 2);
     } catch (error) {
-      if (!isCurrent()) throw error;
+      requireLatest();
       if (mode === 'register' && isRecord(error) && error.afterTransportFailure) {
-        return { reply: await authenticate('login', email, password, 2), isLegacy: false };
+        reply = await authenticate('login', email, password, 2);
+      } else {
+        const isAsked = isProduction && mode === 'login' && errorCode(error) === 'SYNC_LEGACY_CREDENTIALS';
+        // After a derived credential was used once, a service that asks for the password itself is not trusted.
+        if (!isAsked || hasDerivedCredential(await load(), email)) throw error;
+        const session = newSession(await authenticate('login', email, typedPassword, 1));
+        return openLegacy(session, credentials, requireLatest);
       }
-      const isAsked = isProduction && mode === 'login' && errorCode(error) === 'SYNC_LEGACY_CREDENTIALS';
-      // After a derived credential was used once, a service that asks for the password itself is not trusted.
-      if (isAsked && !hasDerivedCredential(await load(), email)) {
-        return { reply: await authenticate('login', email, typedPassword, 1), isLegacy: true };
-      }
-      throw error;
     }
+    return openSession(reply, vaultKey);
   }
 
-  async function upgradeCredentials(
-    legacy: SyncSession,
-    credential: string | undefined,
-    baseRevision: number,
-    payload: SyncPayloadEnvelope | null,
-  ): Promise<OpenedAccount> {
-    const reply = await request(legacy, '/v1/auth/upgrade', {
-      method: 'POST',
-      body: { password: credential, baseRevision, payload, deviceName, managedDataKeySupport: true },
-    });
-    const opened = authenticatedSession(reply, legacy.vaultKey ?? '');
-    const session = await dataKeys.resolveSessionKey(opened, dataKeyOf(reply));
-    return { session, remote: checkRemote({ revision: isRecord(reply) && reply.revision, payload }) };
+  /** Upgrades an old account, unless it has a server copy that can't be opened here. Then the user decides. */
+  async function openLegacy(
+    session: SyncSession,
+    { password, vaultKey }: SyncCredentials,
+    requireLatest: () => void,
+  ): Promise<SyncSession> {
+    const { revision, payload } = checkRemote(await request(session, '/v1/vault'));
+    const legacy: SyncSession = {
+      ...session,
+      vaultKey,
+      credentialVersion: 1,
+      legacyCopy: true,
+      upgradeCredential: password,
+      revision,
+    };
+    const renewed = payload === null ? null : await renewedCopy(payload, legacy);
+    requireLatest();
+    return renewed === undefined ? legacy : upgrade(legacy, renewed);
   }
 
-  /** Returns the old copy sealed with the new key, null if there is none, and undefined if it can't be opened. */
-  async function upgradedCopy(session: UnsettledSession, remote: ServerCopy) {
-    if (remote.payload === null) return null;
-    const { email, legacyPassphrase } = await current();
-    if (email !== session.email || !legacyPassphrase) return undefined;
+  /** Returns the old server copy sealed with the new key, or undefined if it can't be opened. */
+  async function renewedCopy(payload: unknown, { email, vaultKey = '' }: SyncSession) {
+    const signedOut = await current();
+    if (signedOut.email !== email || !signedOut.legacyPassphrase) return undefined;
     try {
-      const copy = await decryptRemoteVault(remote.payload, legacyPassphrase);
-      return await encryptedRemoteVault(copy, session.vaultKey ?? '');
+      return await encryptedRemoteVault(
+        await decryptRemoteVault(payload, signedOut.legacyPassphrase),
+        vaultKey,
+      );
     } catch (error) {
       if (errorCode(error) === 'DECRYPT_FAILED') return undefined;
       throw error;
     }
   }
 
-  async function openLegacy(
-    session: UnsettledSession,
-    remote: ServerCopy,
-    credential: string,
-    requireCurrent: () => void,
-  ): Promise<OpenedAccount> {
-    const payload = await upgradedCopy(session, remote);
-    requireCurrent();
-    if (payload !== undefined) return upgradeCredentials(session, credential, remote.revision, payload);
-    const legacy: SyncSession = {
-      ...session,
-      credentialVersion: 1,
-      legacyCopy: true,
-      upgradeCredential: credential,
-    };
-    return { session: legacy, remote };
+  async function upgrade(
+    { upgradeCredential: password, revision: baseRevision = 0, vaultKey = '', ...legacy }: SyncSession,
+    payload: SyncPayloadEnvelope | null,
+  ): Promise<SyncSession> {
+    const reply = await request(legacy, '/v1/auth/upgrade', {
+      method: 'POST',
+      body: { password, baseRevision, payload, deviceName, managedDataKeySupport: true },
+    });
+    return openSession(reply, vaultKey);
   }
 
   return {
     async syncAuth({ mode, email, password }) {
-      counters.autoGeneration += 1;
-      counters.authGeneration += 1;
-      const generation = counters.authGeneration;
-      const isCurrent = () => counters.authGeneration === generation;
-      const requireCurrent = () => {
-        if (!isCurrent()) throw syncFailure('AUTO_SYNC_INTERRUPTED');
+      latest += 1;
+      const own = latest;
+      const isLatest = () => latest === own;
+      const requireLatest = () => {
+        if (!isLatest()) throw syncFailure('AUTO_SYNC_INTERRUPTED');
       };
       if (mode !== 'login' && mode !== 'register') throw new UserError('Выберите вход или регистрацию.');
       const { syncProfileOrigin } = await load();
@@ -149,18 +145,8 @@ export function createSignIn({ context, dataKeys, saveAuthenticatedSession }: De
         throw new UserError('Этот локальный профиль относится к другому серверу Velmora Sync.');
       }
       const credentials = await deriveSyncCredentials(email, password, isProduction ? undefined : origin);
-      requireCurrent();
-      const { reply, isLegacy } = await signIn(mode, credentials, password, isCurrent);
-      const opened = authenticatedSession(reply, credentials.vaultKey);
-      const session = isLegacy ? opened : await dataKeys.resolveSessionKey(opened, dataKeyOf(reply));
-      const isClosed = session.dataKeyLocked || session.dataKeyUnavailable;
-      const remote = isClosed
-        ? { revision: 0, payload: null }
-        : checkRemote(await request({ ...session, ...(isLegacy && { credentialVersion: 1 }) }, '/v1/vault'));
-      const account = isLegacy
-        ? await openLegacy(opened, remote, credentials.password, requireCurrent)
-        : { session, remote };
-      await saveAuthenticatedSession(account.session, account.remote, generation);
+      requireLatest();
+      await saveSession(await signIn(mode, credentials, password, requireLatest), isLatest);
     },
 
     async syncReplaceLegacyCopy() {
@@ -169,9 +155,6 @@ export function createSignIn({ context, dataKeys, saveAuthenticatedSession }: De
       if (legacy.managedDataKeys) {
         throw new UserError('Для переноса прежней копии откройте профиль, в котором сохранился её ключ.');
       }
-      counters.authGeneration += 1;
-      counters.autoGeneration += 1;
-      const generation = counters.authGeneration;
       const profile = await load();
       if (profile.accounts.length === 0) {
         throw new UserError('Откройте Velmora Mail на компьютере с настроенными почтовыми аккаунтами.');
@@ -179,12 +162,22 @@ export function createSignIn({ context, dataKeys, saveAuthenticatedSession }: De
       const copy = { accounts: profile.accounts, settings: captureSettings(profile) };
       const payload = await encryptedRemoteVault(copy, legacy.vaultKey ?? '');
       checkSession(await current(), legacy);
-      if (counters.authGeneration !== generation) throw syncFailure('AUTO_SYNC_INTERRUPTED');
-      const { upgradeCredential, revision = 0 } = legacy;
-      const { session, remote } = await upgradeCredentials(legacy, upgradeCredential, revision, payload);
-      await saveAuthenticatedSession(session, remote, generation, legacy.token);
+      await saveSession(await upgrade(legacy, payload), ({ sync }) => sameSession(sync, legacy));
+    },
+
+    async syncLogout() {
+      latest += 1;
+      const session = await current();
+      if (!session.token) return { revoked: true };
+      // The local session ends even if the service can't be reached.
+      await clearSession(session);
+      if (isExpired(session)) return { revoked: true };
+      try {
+        await request(session, '/v1/session', { method: 'DELETE' });
+        return { revoked: true };
+      } catch (error) {
+        return { revoked: errorCode(error) === 'SYNC_SESSION_INVALID' };
+      }
     },
   } satisfies Partial<OperationTable>;
 }
-
-const dataKeyOf = (reply: unknown) => (isRecord(reply) ? reply.dataKey : undefined);

@@ -58,9 +58,9 @@ const at = (serverUrl: string, more = {}) => ({ ...session, serverUrl, ...more }
 const { vaultKey, ...locked } = at(SYNC_ORIGIN, { dataKeyLocked: true });
 test.each([
   { stored: at(SYNC_ORIGIN), origin: SYNC_ORIGIN, restored: at(SYNC_ORIGIN) },
-  { stored: at(SYNC_ORIGIN, { dataKeyLocked: true, auto: {} }), origin: SYNC_ORIGIN, restored: locked },
+  { stored: locked, origin: SYNC_ORIGIN, restored: locked },
   {
-    stored: at(STAGING, { legacyCopy: true }),
+    stored: at(STAGING, { credentialVersion: 1, legacyCopy: true }),
     origin: STAGING,
     restored: { serverUrl: STAGING, email: 'a@b.ru' },
   },

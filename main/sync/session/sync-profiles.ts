@@ -59,12 +59,10 @@ export const hasDerivedCredential = ({ syncKnownAddresses = [] }: ProfileDocumen
 /** Returns a stored profile for use with this service. Of a session at another service only the address stays. */
 export function restoreSyncProfile(stored: ProfileDocument, syncOrigin: string): ProfileDocument {
   const origin = stored.syncProfileOrigin ?? stored.sync?.serverUrl;
-  const isForeign = Boolean(origin) && origin !== syncOrigin;
-  const session = isForeign ? { email: stored.sync?.email, serverUrl: origin } : stored.sync;
   return {
     ...stored,
     drafts: stored.drafts ?? [],
     ...(typeof origin === 'string' && { syncProfileOrigin: origin }),
-    sync: restoreSyncState(session, syncOrigin),
+    sync: restoreSyncState(stored.sync, syncOrigin),
   };
 }

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../shared/records.ts';
 import type { AutoSyncState } from '../server-copy/account-auto-sync.ts';
-import { SYNC_ORIGIN, validateSyncOrigin } from '../service/sync-origin.ts';
+import { SYNC_ORIGIN } from '../service/sync-origin.ts';
 
 declare module '../../profile/profile-document.ts' {
   interface ProfileDocument {
@@ -38,33 +38,15 @@ export type SyncSession = {
   auto?: AutoSyncState;
 };
 
-export const isOfPresentForm = ({ credentialVersion, legacyCopy }: SyncSession) =>
-  credentialVersion === 2 && !legacyCopy;
-
 /** Returns the parts of a stored session that are still valid after a restart. */
-export function restoreSyncState(stored: unknown, configuredOrigin: string = SYNC_ORIGIN): SyncSession {
-  const origin = validateSyncOrigin(configuredOrigin);
+export function restoreSyncState(stored: unknown, origin: string): SyncSession {
   const isProduction = origin === SYNC_ORIGIN;
   if (!isRecord(stored) || typeof stored.email !== 'string') return {};
   const session = stored as SyncSession;
-  const { email = '' } = session;
-  if (session.serverUrl !== origin) return isProduction ? { email } : {};
-
-  if (
-    isOfPresentForm(session) &&
-    isText(session.token) &&
-    (session.dataKeyLocked || session.dataKeyUnavailable)
-  ) {
-    const { vaultKey, auto, ...locked } = session;
-    return locked;
-  }
-  if (isText(session.token) && isText(session.vaultKey) && (isProduction || isOfPresentForm(session)))
-    return session;
-  if (!isProduction) return { serverUrl: origin, email };
-  const legacyPassphrase = session.legacyPassphrase ?? session.auto?.passphrase;
-  return isText(legacyPassphrase) ? { serverUrl: origin, email, legacyPassphrase } : { email };
-}
-
-function isText(value: unknown): value is string {
-  return typeof value === 'string' && value !== '';
+  const { serverUrl, email = '', token, vaultKey, dataKeyLocked, dataKeyUnavailable, auto } = session;
+  if (serverUrl !== origin) return isProduction ? { email } : {};
+  const hasKeyState = vaultKey || dataKeyLocked || dataKeyUnavailable;
+  if (token && hasKeyState && (isProduction || session.credentialVersion === 2)) return session;
+  const legacyPassphrase = isProduction && (session.legacyPassphrase ?? auto?.passphrase);
+  return { serverUrl, email, ...(legacyPassphrase && { legacyPassphrase }) };
 }

@@ -2,7 +2,7 @@ import { sameJson } from '../../kit/input/json-document.ts';
 import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { sameDataKey } from '../session/session-keeper.ts';
-import { isOfPresentForm, type SyncSession } from '../session/sync-session.ts';
+import type { SyncSession } from '../session/sync-session.ts';
 import { SharedSettingsConflict } from '../settings/settings-conflict.ts';
 import { type DocumentClient, DocumentRequestError } from './document-client.ts';
 import {
@@ -72,6 +72,6 @@ export function createSettingsRun({ load, mutate, client }: Dependencies) {
 
 /** Returns whether the session may use the document. The first server copy must be read before. */
 export function canShareSettings({ sync, workspaceSync }: ProfileDocument): boolean {
-  if (!sync?.token || !sync.userId || !sync.vaultKey || sync.dataKeyLocked) return false;
-  return isOfPresentForm(sync) && (!sync.remoteNeedsPull || workspaceSync?.ownerId === sync.userId);
+  if (!sync?.token || !sync.userId || !sync.vaultKey || sync.credentialVersion !== 2) return false;
+  return !sync.remoteNeedsPull || workspaceSync?.ownerId === sync.userId;
 }

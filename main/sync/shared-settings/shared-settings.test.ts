@@ -281,7 +281,7 @@ test('the profile can be changed while the service is slow to answer', async () 
 test.each([
   { why: 'another user owns the stored settings', sync: {}, ownerId: 'other', runs: true },
   { why: 'the server copy is still to be taken over', sync: { remoteNeedsPull: true }, runs: false },
-  { why: 'the data key is locked', sync: { dataKeyLocked: true as const }, runs: false },
+  { why: 'the data key is locked', sync: { dataKeyLocked: true, vaultKey: undefined }, runs: false },
   { why: 'nobody is signed in', sync: { token: '' }, runs: false },
 ])('nothing is shared when $why', async ({ sync, ownerId, runs }) => {
   await here.mutate((profile) => {
