@@ -6,15 +6,7 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { type Agreement, NOTHING } from '../settings/agreement.ts';
 import type { Differences, Terms } from '../settings/compare.ts';
 import { type Both, meet } from '../settings/meeting.ts';
-import {
-  namesIn,
-  namesInCopy,
-  refFor,
-  type Side,
-  settingsOf,
-  storeSettings,
-  withChanges,
-} from '../settings/stored-settings.ts';
+import { refFor, settingsOf, storeSettings, withChanges } from '../settings/stored-settings.ts';
 import { sectionOf } from '../settings/synced-settings.ts';
 import { type Address, addressOf, type Change, stepsOf } from '../settings/values.ts';
 import { mailboxOf, waysOf } from '../settings/ways.ts';
@@ -33,17 +25,13 @@ export function copiedSettings(
   { both, readable, copied = {}, agreed: known = NOTHING }: Copy,
 ) {
   const refs = new Set(both.map(refFor));
-  const isBoth = (account: MailAccount) => refs.has(refFor(account));
   const wayOf = waysOf(profile);
   const isCopied = (address: Address, value?: unknown) => {
     const mailbox = mailboxOf(address, value);
     return wayOf(address, value) !== 'document' && (mailbox === undefined || refs.has(mailbox));
   };
-  const here: Side = { settings: settingsOf(profile), names: namesIn(profile, isBoth) };
-  const there: Side = {
-    settings: { ...copied, mailboxes: looksOf(both, readable) },
-    names: namesInCopy(both),
-  };
+  const here = settingsOf(profile);
+  const there = { ...copied, mailboxes: looksOf(both, readable) };
   const meeting = meet(here, there, known, isCopied);
   const { own, theirs, stored } = meeting;
   const valueAt = (address: Address) => own.get(address) ?? theirs.get(address);
@@ -55,8 +43,8 @@ export function copiedSettings(
     const elsewhere = profile.workspaceSync?.agreed?.local ?? {};
     return meeting.compare({ local: met(known.local), remote: met(known.remote) }, { ...terms, elsewhere });
   };
-  const after = ({ settings, names }: Side, pull: readonly Change[]) =>
-    meeting.after(settings, names, withoutLooks(pull));
+  const after = (settings: JsonRecord, pull: readonly Change[]) =>
+    meeting.after(settings, withoutLooks(pull));
 
   return {
     plan(terms: Terms): Differences & { isPulled: boolean } {
@@ -66,19 +54,20 @@ export function copiedSettings(
         ...found,
         push: withNamed(push, stored),
         open: found.open.filter((address) => !isMoving(address)),
-        isPulled: !sameJson(after(here, found.pull), here.settings),
+        isPulled: !sameJson(after(here, found.pull), here),
       };
     },
-    pushed: (push: readonly Change[]) => withChanges({ ...there, settings: copied }, withoutLooks(push)),
+    pushed: (push: readonly Change[]) => withChanges(copied, withoutLooks(push)),
     store(target: ProfileDocument, pull: readonly Change[]): void {
       const settings = settingsOf(target);
-      storeSettings(target, settings, after({ settings, names: namesIn(target, isBoth) }, pull));
+      storeSettings(target, settings, after(settings, pull));
     },
     look(place: 'here' | 'there', changes: readonly Change[], account: MailAccount): MailboxLook {
-      const side = place === 'here' ? here : there;
       const looks = changes.filter(([address]) => sectionOf(address) === 'mailboxes');
-      const { mailboxes } = withChanges(side, looks) as { mailboxes: Record<string, MailboxLook> };
-      return mailboxes[side.names.stored.get(refFor(account)) ?? ''] ?? chosenLook(account);
+      const { mailboxes } = withChanges(place === 'here' ? here : there, looks) as {
+        mailboxes: Record<string, MailboxLook>;
+      };
+      return mailboxes[refFor(account)] ?? chosenLook(account);
     },
     /** After the user has reviewed the differences, they count as settled. */
     reviewed: (): Agreement => meeting.agreed(known, { own: meeting.before, theirs }, compare({}).open),

@@ -463,7 +463,7 @@ test('if two computers together have too many templates for a mailbox, the user 
       id: `${name}${number}`,
       name: 'Ответ',
       subject: '',
-      text: name,
+      text: `От ${name}`,
     }));
     return createSyncComputer(service, {
       accounts: [validateAccount({ id: name, provider: 'gmail', email, password: 'x' })],

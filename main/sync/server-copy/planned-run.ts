@@ -5,7 +5,7 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { setBackTo } from '../lineage.ts';
 import type { SyncSession } from '../session/sync-session.ts';
 import type { Agreement } from '../settings/agreement.ts';
-import { namesInCopy, refFor, settingsOf, valuesIn } from '../settings/stored-settings.ts';
+import { refFor, settingsOf, valuesIn } from '../settings/stored-settings.ts';
 import {
   type AccountsPlan,
   type AutoSyncState,
@@ -92,11 +92,8 @@ function baselinesOfOlder(
     return agreedBaselines(
       accounts,
       valuesIn({
-        settings: {
-          ...settings,
-          mailboxes: Object.fromEntries(accounts.map((one) => [refFor(one), chosenLook(one)])),
-        },
-        names: namesInCopy(accounts),
+        ...settings,
+        mailboxes: Object.fromEntries(accounts.map((one) => [refFor(one), chosenLook(one)])),
       }),
     );
   const here = fingerprints(ours);

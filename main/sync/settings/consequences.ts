@@ -1,9 +1,10 @@
 import { hash } from 'node:crypto';
 import { type AccountGroup, withValidParents } from '../../../shared/accounts/account-group.ts';
+import type { JsonRecord } from '../../../shared/records.ts';
 import { type SavedSearch, withOwnNames } from '../../../shared/search/saved-search.ts';
 import type { Differences, Terms } from './compare.ts';
 import type { Both } from './meeting.ts';
-import { type Side, valuesIn, withChanges } from './stored-settings.ts';
+import { valuesIn, withChanges } from './stored-settings.ts';
 import { sectionOf } from './synced-settings.ts';
 import { addressOf, type Change, isOrder, isUnder, stepsOf, UNREAD, type Values } from './values.ts';
 
@@ -11,7 +12,7 @@ import { addressOf, type Change, isOrder, isUnder, stepsOf, UNREAD, type Values 
 export function withConsequences(
   found: Differences,
   { own, theirs }: Both,
-  sides: Record<keyof Both, Side>,
+  sides: Record<keyof Both, JsonRecord>,
   { isFirst }: Terms,
 ): Differences {
   const { pull, push, open } = withChosen(found, { own, theirs }, sides);
@@ -47,15 +48,15 @@ function asTemplate(address: string, text: unknown): Change[] {
 function withChosen(
   { pull, push, open }: Differences,
   { own, theirs }: Both,
-  sides: Record<keyof Both, Side>,
+  sides: Record<keyof Both, JsonRecord>,
 ): Differences {
-  const settle = (changes: Change[], values: Values, side: Side) => {
+  const settle = (changes: Change[], values: Values, side: JsonRecord) => {
     const removed = changes.flatMap(([address, value]) =>
       value === undefined && address.startsWith('mailSignatures\ntemplates\n') ? [address] : [],
     );
     if (removed.length === 0) return { kept: changes, restored: [] };
     // What is still chosen there can't be removed.
-    const after = valuesIn({ ...side, settings: withChanges(side, changes) });
+    const after = valuesIn(withChanges(side, changes));
     const chosen = removed.filter((entry) => after.has(`${entry}\nname`));
     return {
       kept: changes.filter(([address]) => !chosen.includes(address)),

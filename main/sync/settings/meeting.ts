@@ -3,19 +3,19 @@ import { sameJson } from '../../kit/input/json-document.ts';
 import { type Agreement, agreedOn, withSettled } from './agreement.ts';
 import { compare, type Differences, type Terms } from './compare.ts';
 import { withConsequences } from './consequences.ts';
-import type { Names } from './form.ts';
-import { type Side, valuesIn, withChanges } from './stored-settings.ts';
-import { ALL } from './synced-settings.ts';
-import { twinsIn, withTwins } from './twins.ts';
+import { renamed, valuesIn, withChanges } from './stored-settings.ts';
+import { ALL, sectionOf } from './synced-settings.ts';
+import { twinsIn } from './twins.ts';
 import { type Address, type Change, entryAround, isUnder, UNREAD, type Values } from './values.ts';
+import { mailboxOf } from './ways.ts';
 
 /** The values of this computer and of a service. */
 export type Both = { own: Values; theirs: Values };
 
 /** Compares a profile's settings with those of a service. `isMet` says which values travel between these two. */
 export function meet(
-  here: Side,
-  there: Side,
+  here: JsonRecord,
+  there: JsonRecord,
   former: Agreement,
   isMet: (address: Address, value?: unknown) => boolean,
 ) {
@@ -27,8 +27,9 @@ export function meet(
   /** The stored value can tell that it doesn't travel here, such as a rule of a mailbox that the service looks after. */
   const isMetAt = (address: Address) => isMet(address, stored.own.get(address) ?? stored.theirs.get(address));
   const twins = twinsIn(before, theirs, former);
-  const ours = { ...here, settings: withTwins(here.settings, twins) };
-  const both: Both = { own: twins.size > 0 ? met(valuesIn(ours)) : before, theirs };
+  const ours = renamed(here, twins);
+  const all = twins.size > 0 ? valuesIn(ours) : stored.own;
+  const both: Both = { own: met(all), theirs };
 
   return {
     ...both,
@@ -47,16 +48,17 @@ export function meet(
       const full = new Set<Address>();
       withChanges(ours, found.pull, full);
       withChanges(there, found.push, full);
-      return full.size === 0 ? found : withoutFull(found, [...full], both, terms.chosen);
+      const { pull, ...others } = full.size === 0 ? found : withoutFull(found, [...full], both, terms.chosen);
+      return { ...others, pull: pull.flatMap((change) => withoutGroup(change, all, both.own)) };
     },
     /** Returns the settings of a profile after the meeting. */
-    after: (settings: JsonRecord, names: Names, pull: readonly Change[]): JsonRecord =>
-      withChanges({ settings: withTwins(settings, twins), names }, pull),
+    after: (settings: JsonRecord, pull: readonly Change[]): JsonRecord =>
+      withChanges(renamed(settings, twins), pull),
     pushed: (push: readonly Change[]): JsonRecord => withChanges(there, push),
     /** Returns the values of both sides once they have stored these settings. */
     outcome: (settings: JsonRecord, next: JsonRecord): Both => ({
-      own: sameJson(settings, here.settings) ? before : met(valuesIn({ ...here, settings })),
-      theirs: next === there.settings ? theirs : met(valuesIn({ ...there, settings: next })),
+      own: sameJson(settings, here) ? before : met(valuesIn(settings)),
+      theirs: next === there ? theirs : met(valuesIn(next)),
     }),
     /** `settled`: the user has decided there. What still has no room stays different. */
     agreed: (agreed: Agreement, { own, theirs }: Both, settled: readonly Address[] = []): Agreement =>
@@ -64,6 +66,14 @@ export function meet(
   };
 }
 export type Meeting = ReturnType<typeof meet>;
+
+/** A group that others have deleted stays for the mailboxes that don't travel. */
+function withoutGroup([address, value]: Change, all: Values, met: Values): Change[] {
+  const isGroup = value === undefined && sectionOf(address) === 'accountGroups';
+  const parts = isGroup ? [...all.keys()].filter((part) => isUnder(address, part)) : [];
+  if (parts.every((part) => met.has(part))) return [[address, value]];
+  return parts.filter((part) => met.has(part) && mailboxOf(part)).map((part) => [part, undefined]);
+}
 
 /** Leaves out the changes of full lists, or replaces the list of one side by that of the other if the user wants it. */
 function withoutFull(

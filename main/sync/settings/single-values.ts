@@ -1,9 +1,9 @@
 import { normalizeBadgeColor, normalizeEmoji } from '../../../shared/accounts/badge.ts';
 import { normalizeSignatureSettings, type SignatureSettings } from '../../../shared/compose/signature.ts';
-import type { JsonRecord } from '../../../shared/records.ts';
-import { type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
-import { publicSavedSearches, type SavedSearch } from '../../../shared/search/saved-search.ts';
-import { type Box, leaf } from './form.ts';
+import { isRecord, type JsonRecord } from '../../../shared/records.ts';
+import { mailRules } from '../../../shared/rules/mail-rule.ts';
+import { publicSavedSearches } from '../../../shared/search/saved-search.ts';
+import { type Box, isMailbox, type Leaf } from './form.ts';
 
 /** Reads what the rest of the program accepts, and refuses everything else. */
 export const checked = <Value>(value: Value | null | undefined): Value => {
@@ -11,7 +11,7 @@ export const checked = <Value>(value: Value | null | undefined): Value => {
   return value;
 };
 export const eachOf = (names: readonly string[], read: (name: string, value: unknown) => unknown) =>
-  Object.fromEntries(names.map((name) => [name, leaf((value) => read(name, value))]));
+  Object.fromEntries(names.map((name) => [name, (value: unknown) => read(name, value)]));
 
 export const tooLong = (max: number) => (next: unknown, before: unknown) =>
   JSON.stringify(next).length <= Math.max(max, JSON.stringify(before).length) ? undefined : 'full';
@@ -28,7 +28,7 @@ export const signaturesTrouble: NonNullable<Box['trouble']> = (next, before) =>
   tooLong(MAX_SIGNATURES_LENGTH)(next, before) ??
   (danglingIn(next) > danglingIn(before) ? 'dangling' : undefined);
 
-export const badge = { emoji: leaf(normalizeEmoji), color: leaf(normalizeBadgeColor) };
+export const badge = { emoji: normalizeEmoji, color: normalizeBadgeColor };
 
 const signatures = (settings: Partial<SignatureSettings>) =>
   normalizeSignatureSettings({ templates: [], accounts: {}, groups: {}, ...settings });
@@ -46,32 +46,13 @@ export const readSignatureField = (name: string, value: unknown) => {
   return (signatures({ accounts: { a: account } }).accounts.a as JsonRecord)[name];
 };
 
-export const search = leaf(
-  (stored, { known }) => {
-    const { criteria, ...rest } = checked(publicSavedSearches([stored])[0]);
-    if (criteria.accountId === undefined) return { ...rest, criteria };
-    return { ...rest, criteria: { ...criteria, accountId: checked(known.get(criteria.accountId)) } };
-  },
-  (value, { stored }) => {
-    const { criteria, ...rest } = value as SavedSearch;
-    const { accountId } = criteria;
-    return {
-      ...rest,
-      criteria: { ...criteria, ...(accountId && { accountId: checked(stored.get(accountId)) }) },
-    };
-  },
-);
-export const rule = leaf(
-  (stored, { known }) => {
-    const [read] = mailRules(
-      [stored],
-      [...known.keys()].map((id) => ({ id })),
-      true,
-    );
-    return { ...read, accountId: known.get(read?.accountId ?? '') };
-  },
-  (value, { stored }) => ({
-    ...(value as MailRule),
-    accountId: checked(stored.get((value as MailRule).accountId)),
-  }),
-);
+/** A search or rule of a mailbox that isn't here can't travel. */
+const ofMailbox = (id: string | undefined) => checked(id === undefined || isMailbox(id) ? true : undefined);
+export const search: Leaf = (stored) => {
+  const read = checked(publicSavedSearches([stored])[0]);
+  return ofMailbox(read.criteria.accountId) && read;
+};
+export const rule: Leaf = (stored) => {
+  const id = isRecord(stored) ? String(stored.accountId) : '';
+  return ofMailbox(id) && mailRules([stored], [{ id }], true)[0];
+};

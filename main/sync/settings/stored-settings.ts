@@ -3,61 +3,52 @@ import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { JsonRecord } from '../../../shared/records.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { type Names, namesFrom } from './form.ts';
 import { ALL, ALL_SETTINGS, isOnlyIn, sectionOf } from './synced-settings.ts';
-import { type Change, readValues, UNREAD, type Values, withValues } from './values.ts';
-
-/** Settings as they are stored in one place, and the names that mailboxes have there. */
-export type Side = { settings: JsonRecord; names: Names };
+import { type Address, type Change, readValues, UNREAD, type Values, withValues } from './values.ts';
 
 /** Returns the name of a mailbox that is the same on every computer. */
 export function refFor({ email }: Pick<MailAccount, 'email'>): string {
   return hash('sha256', email.toLowerCase());
 }
 
-export const valuesIn = ({ settings, names }: Side): Values => readValues(ALL, settings, names);
+export const valuesIn = (settings: JsonRecord): Values => readValues(ALL, settings);
 
 /** Applies changes. What has no room or no place yet is left out, and is tried again by the next run. */
-export const withChanges = (
-  { settings, names }: Side,
-  changes: readonly Change[],
-  full?: Set<string>,
-): JsonRecord => withValues(ALL, settings, changes, names, full) as JsonRecord;
+export const withChanges = (settings: JsonRecord, changes: readonly Change[], full?: Set<Address>) =>
+  withValues(ALL, settings, changes, full) as JsonRecord;
 
-/** Returns a profile's settings in the form of the services, with its own account ids. */
-export const settingsOf = (profile: ProfileDocument): JsonRecord =>
-  Object.fromEntries(
-    ALL_SETTINGS.flatMap(({ name, kept }) => {
-      const settings = kept.read(profile);
-      return settings === undefined ? [] : [[name, settings]];
-    }),
-  );
+/** Replaces ids wherever they stand, as keys and as values. They are random, so no other text equals one. */
+export function renamed<Value>(value: Value, ids: ReadonlyMap<unknown, string>): Value {
+  if (ids.size === 0) return value;
+  if (typeof value !== 'object' || value === null) return (ids.get(value) as Value | undefined) ?? value;
+  if (Array.isArray(value)) return value.map((entry) => renamed(entry, ids)) as Value;
+  const entries = Object.entries(value);
+  const next = entries.map(([key, entry]) => [ids.get(key) ?? key, renamed(entry, ids)] as const);
+  // Thousands of folder marks have no ids in them. Copying them would take most of the time.
+  const isSame = entries.every(([key, entry], index) => next[index]?.[0] === key && next[index][1] === entry);
+  return isSame ? value : (Object.fromEntries(next) as Value);
+}
+
+/** Returns a profile's settings in the form of the services, with the common names of its mailboxes. */
+export function settingsOf(profile: ProfileDocument): JsonRecord {
+  const settings = Object.fromEntries(ALL_SETTINGS.map(({ name, kept }) => [name, kept.read(profile)]));
+  return renamed(settings, new Map(profile.accounts.map((account) => [account.id, refFor(account)])));
+}
 
 /** Stores changed settings, each where the rest of the program looks for it. */
 export function storeSettings(profile: ProfileDocument, before: JsonRecord, after: JsonRecord): void {
+  const ids = new Map(profile.accounts.map((account) => [refFor(account), account.id]));
   for (const { name, kept } of ALL_SETTINGS) {
-    if (!sameJson(before[name], after[name])) kept.write?.(profile, after[name], before[name]);
+    if (sameJson(before[name], after[name])) continue;
+    kept.write?.(profile, renamed(after[name], ids), renamed(before[name], ids));
   }
 }
 
-export const namesIn = (
-  profile: ProfileDocument,
-  isWanted: (account: MailAccount) => boolean = () => true,
-): Names => ({
-  ...namesFrom(new Map(profile.accounts.filter(isWanted).map((account) => [account.id, refFor(account)]))),
-  keepsOthers: true,
-});
-/** In a server copy mailboxes already have their common names. */
-export const namesInCopy = (accounts: readonly Pick<MailAccount, 'email'>[]): Names =>
-  namesFrom(new Map(accounts.map((account) => [refFor(account), refFor(account)])));
-
-export const valuesOf = (profile: ProfileDocument): Values =>
-  valuesIn({ settings: settingsOf(profile), names: namesIn(profile) });
+export const valuesOf = (profile: ProfileDocument): Values => valuesIn(settingsOf(profile));
 
 /** Returns a profile's settings in the form of a server copy. */
 export function captureSettings(profile: ProfileDocument): JsonRecord {
   const isCopied = ([address, value]: Change) =>
     value !== UNREAD && sectionOf(address) !== 'mailboxes' && !isOnlyIn('document', address);
-  const names = namesInCopy(profile.accounts);
-  return withChanges({ settings: {}, names }, [...valuesOf(profile)].filter(isCopied));
+  return withChanges({}, [...valuesOf(profile)].filter(isCopied));
 }

@@ -15,7 +15,6 @@ import {
   byMailbox,
   type Form,
   fields,
-  leaf,
   list,
   listByMailbox,
   mailboxes,
@@ -57,8 +56,6 @@ type Setting = {
   kept?: Keeping;
   /** Set if it travels in one way only, whatever mailbox it concerns. */
   only?: 'copy' | 'document';
-  /** The path of the entries of which two computers can have made equal ones. `*` stands for any step. */
-  twins?: string[];
 };
 
 /** Every setting that travels. A new one is another entry. */
@@ -75,12 +72,11 @@ export const SETTINGS = {
   },
   accountGroups: {
     label: 'Группы аккаунтов',
-    twins: ['*'],
     form: list(
       fields(
         {
-          name: leaf((name) => accountGroupFields({ name, parentId: null, accountIds: [] }).name),
-          parentId: leaf(accountGroupId),
+          name: (name) => accountGroupFields({ name, parentId: null, accountIds: [] }).name,
+          parentId: accountGroupId,
           ...badge,
           accountIds: mailboxes,
         },
@@ -93,7 +89,6 @@ export const SETTINGS = {
     label: 'Почтовые правила',
     kept: mailRules,
     only: 'copy',
-    twins: ['*'],
     form: list(rule, MAIL_RULE_LIMIT),
   },
   externalImagePreferences: {
@@ -102,9 +97,9 @@ export const SETTINGS = {
     form: byMailbox(
       fields(
         {
-          mode: leaf((mode) => checked(['trusted', 'allow'].find((known) => known === mode))),
-          senders: texts((sender) => exactSender(sender)?.address, { max: 40 }),
-          domains: texts(exactDomain, { max: 40 }),
+          mode: (mode) => checked(['trusted', 'allow'].find((known) => known === mode)),
+          senders: texts((sender) => exactSender(sender)?.address, 40),
+          domains: texts(exactDomain, 40),
         },
         { empty: { mode: 'block', senders: [], domains: [] } },
       ),
@@ -129,16 +124,15 @@ export const SETTINGS = {
       { empty: { ...notices, accountIds: [] } },
     ),
   },
-  savedSearches: { label: 'Сохранённые поиски', twins: ['*'], form: list(search, MAX_SEARCHES) },
+  savedSearches: { label: 'Сохранённые поиски', form: list(search, MAX_SEARCHES) },
   composePreferences: {
     label: 'Настройки редактора писем',
-    twins: ['*', 'templates', '*'],
     form: listByMailbox(
       fields(
         {
-          signature: leaf((signature) => validatePreferences({ signature, templates: [] }).signature),
+          signature: (signature) => validatePreferences({ signature, templates: [] }).signature,
           templates: list(
-            leaf((entry) => validatePreferences({ signature: '', templates: [entry] }).templates[0]),
+            (entry) => validatePreferences({ signature: '', templates: [entry] }).templates[0],
             MAX_TEMPLATES,
           ),
         },
@@ -148,7 +142,6 @@ export const SETTINGS = {
   },
   mailSignatures: {
     label: 'Подписи писем',
-    twins: ['templates', '*'],
     form: fields(
       {
         templates: list(
@@ -158,13 +151,13 @@ export const SETTINGS = {
         accounts: byMailbox(
           fields(
             {
-              templateId: leaf((id) => (id === null ? null : accountGroupId(id))),
+              templateId: (id) => (id === null ? null : accountGroupId(id)),
               ...eachOf(['title', 'website', 'personalUrl'], readSignatureField),
             },
             { empty: { title: '', website: '', personalUrl: '' } },
           ),
         ),
-        groups: record(leaf(accountGroupId)),
+        groups: record(accountGroupId),
       },
       {
         empty: { templates: [], accounts: {}, groups: {} },
@@ -190,14 +183,14 @@ export const SETTINGS = {
     label: 'Имена отправителей',
     kept: senderNames,
     only: 'document',
-    form: byMailbox(leaf((name) => checked(normalizeSenderDisplayName(name)))),
+    form: byMailbox((name) => checked(normalizeSenderDisplayName(name))),
   },
   /** Compared here, and stored with the accounts. */
   mailboxes: {
     label: 'Ящики',
     kept: ownLooks,
     only: 'copy',
-    form: byMailbox(fields({ displayName: leaf((name) => name), ...badge })),
+    form: byMailbox(fields({ displayName: (name) => name, ...badge })),
   },
 } satisfies Record<string, Setting>;
 

@@ -2,7 +2,7 @@ import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { randomSettings } from '../../../tests/random-settings.ts';
 import { validateAccount } from '../../accounts/mail-account.ts';
-import { namesIn, namesInCopy, settingsOf } from './stored-settings.ts';
+import { settingsOf } from './stored-settings.ts';
 import { ALL_SETTINGS } from './synced-settings.ts';
 import { type Change, entryAround, isOrder, readValues, UNREAD, withValues } from './values.ts';
 
@@ -21,23 +21,22 @@ test.each(ALL_SETTINGS.map(({ name, form }) => [name, form] as const))(
     fc.assert(
       fc.property(randomSettings(accounts.map(({ id }) => id)), fc.boolean(), (settings, hasOdd) => {
         const profile = { accounts, ...settings } as never;
-        const names = namesIn(profile);
         const read = settingsOf(profile)[name] ?? form.empty;
         const stored = hasOdd && Array.isArray(read) ? [...ODD, ...read, ...read.slice(0, 1)] : read;
-        const values = readValues(form, stored, names);
+        const values = readValues(form, stored);
         const known = [...values].filter(([, value]) => value !== UNREAD);
-        const again = withValues(form, stored, known, names);
+        const again = withValues(form, stored, known);
         // A list that is changed keeps only the first of two entries with one key.
         expect(again).toEqual(hasOdd && Array.isArray(read) && known.length > 0 ? [...ODD, ...read] : stored);
 
-        const copy = withValues(form, undefined, known, namesInCopy(accounts)) ?? form.empty;
-        const copied = readValues(form, JSON.parse(JSON.stringify(copy)), namesInCopy(accounts));
+        const copy = withValues(form, undefined, known) ?? form.empty;
+        const copied = readValues(form, JSON.parse(JSON.stringify(copy)));
         expect(withoutOrders(copied)).toEqual(withoutOrders(known));
 
         const removals = new Map(
           withoutOrders(known).map(([address]) => [entryAround(form, address)?.entry ?? address, undefined]),
         );
-        const left = readValues(form, withValues(form, stored, [...removals], names), names);
+        const left = readValues(form, withValues(form, stored, [...removals]));
         expect(withoutOrders(left).filter(([, value]) => value !== UNREAD)).toEqual([]);
       }),
       { numRuns: 200 },

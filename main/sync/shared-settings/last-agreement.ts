@@ -1,8 +1,8 @@
+import type { JsonRecord } from '../../../shared/records.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { type Agreement, NOTHING } from '../settings/agreement.ts';
-import type { Names } from '../settings/form.ts';
 import type { Both } from '../settings/meeting.ts';
-import { refFor, type Side } from '../settings/stored-settings.ts';
+import { refFor } from '../settings/stored-settings.ts';
 import { isOnlyIn, sectionOf } from '../settings/synced-settings.ts';
 import { type Address, addressOf, stepsOf, type Values } from '../settings/values.ts';
 import { mailboxOf } from '../settings/ways.ts';
@@ -11,20 +11,22 @@ import type { SharedDocument } from './sealed-settings.ts';
 /** Returns what this computer and the document last agreed on. A mailbox that was removed here and added again has none. */
 export function lastAgreement(
   { workspaceSync: record, sharedSettingsUnanswered, accounts }: ProfileDocument,
-  { settings, names }: Side,
+  there: JsonRecord,
+  /** The ids of the mailboxes in the document. */
+  connections: ReadonlyMap<string, string>,
   lineage: readonly string[],
 ): Agreement {
   const arrived = sharedSettingsUnanswered?.writes.findLast(({ mark }) => lineage.includes(mark));
   const agreed = arrived?.agreed ?? record?.agreed ?? NOTHING;
   const anew = new Set(
     accounts.flatMap((account) => {
-      const known = record?.accounts?.[names.stored.get(refFor(account)) ?? ''];
+      const known = record?.accounts?.[connections.get(refFor(account)) ?? ''];
       return known !== undefined && known !== account.id ? [refFor(account)] : [];
     }),
   );
   // A client that doesn't know a setting omits all of it, which isn't a deletion.
   const counts = ([address]: [Address, string]) =>
-    sectionOf(address) in settings && (anew.size === 0 || !anew.has(mailboxOf(address) ?? ''));
+    sectionOf(address) in there && (anew.size === 0 || !anew.has(mailboxOf(address) ?? ''));
   const counting = (hashes: Agreement['local']) => Object.fromEntries(Object.entries(hashes).filter(counts));
   return { local: counting(agreed.local), remote: counting(agreed.remote) };
 }
@@ -33,14 +35,18 @@ export function lastAgreement(
  * Settings of a mailbox that is new in the document were last agreed on in the server copy, which keeps them. What was
  * deleted since is listed in the document (`deletedInCopy`), so that it doesn't return with a computer that still has it.
  */
-export function movedFromCopy(profile: ProfileDocument, { stored }: Names, document: SharedDocument) {
+export function movedFromCopy(
+  profile: ProfileDocument,
+  connections: ReadonlyMap<string, string>,
+  document: SharedDocument,
+) {
   const copied = profile.sync?.auto?.settingsBase?.local ?? {};
   const known = profile.workspaceSync?.accounts ?? {};
   const inDocument = (address: Address) =>
-    addressOf(stepsOf(address).map((step) => stored.get(step) ?? step));
+    addressOf(stepsOf(address).map((step) => connections.get(step) ?? step));
   const deletedThere = new Set(Array.isArray(document.deletedInCopy) ? document.deletedInCopy : []);
   const isNew = (address: Address, value: unknown) => {
-    const id = stored.get(mailboxOf(address, value) ?? '');
+    const id = connections.get(mailboxOf(address, value) ?? '');
     return id !== undefined && !(id in known);
   };
   return {
@@ -49,7 +55,7 @@ export function movedFromCopy(profile: ProfileDocument, { stored }: Names, docum
       const isMoved = ([address]: [Address, string]) =>
         isNew(address, theirs.get(address) ?? own.get(address)) &&
         (theirs.has(address) || deletedThere.has(inDocument(address)));
-      const moved = [...stored.values()].every((id) => id in known)
+      const moved = [...connections.values()].every((id) => id in known)
         ? {}
         : Object.fromEntries(Object.entries(copied).filter(isMoved));
       return { local: { ...local, ...moved }, remote: { ...remote, ...moved } };
@@ -59,7 +65,7 @@ export function movedFromCopy(profile: ProfileDocument, { stored }: Names, docum
       const missing = Object.keys(copied).filter((address) => {
         if (theirs.has(address)) return false;
         const mailbox = mailboxOf(address);
-        const isShared = mailbox === undefined || stored.has(mailbox);
+        const isShared = mailbox === undefined || connections.has(mailbox);
         return isShared && !isOnlyIn('copy', address);
       });
       const own = missing.length > 0 ? allOwn() : new Map();

@@ -8,10 +8,9 @@ import { renewSettingsBase } from '../server-copy/baselines.ts';
 import { changeWithoutPublishing } from '../server-copy/unpublished-changes.ts';
 import { type Agreement, alike, NOTHING } from '../settings/agreement.ts';
 import type { Differences } from '../settings/compare.ts';
-import { type Names, namesFrom } from '../settings/form.ts';
 import { type Both, meet } from '../settings/meeting.ts';
 import { type ChosenSide, SharedSettingsConflict } from '../settings/settings-conflict.ts';
-import { namesIn, refFor, type Side, settingsOf, valuesOf } from '../settings/stored-settings.ts';
+import { refFor, renamed, settingsOf, valuesOf } from '../settings/stored-settings.ts';
 import { isOnlyIn, labelOf } from '../settings/synced-settings.ts';
 import { type Address, isUnder } from '../settings/values.ts';
 import { mailboxOf } from '../settings/ways.ts';
@@ -50,11 +49,18 @@ export function planMerge(
   // A computer that has never shared settings contributes its own, even after a reset.
   const isReset = Boolean(record && hasBegunAnew(record, { dataGeneration, revision }));
   const refs = accountRefs(profile, isReset);
-  const { here, there } = sidesOf(profile, document, refs);
+  // In the document mailboxes have the ids of their connections.
+  const connections = new Map(
+    profile.accounts.flatMap((account) => {
+      const id = refs.get(account.id);
+      return id ? [[refFor(account), id] as const] : [];
+    }),
+  );
+  const there = fromDocument(document, connections);
   const lineage = readLineage(document.lineage);
-  const former = lastAgreement(profile, there, lineage);
-  const meeting = meet(here, there, former, isSharedWith(there.names));
-  const moved = movedFromCopy(profile, there.names, document);
+  const former = lastAgreement(profile, there, connections, lineage);
+  const meeting = meet(settingsOf(profile), there, former, isSharedWith(connections));
+  const moved = movedFromCopy(profile, connections, document);
 
   const setBack = isReset ? undefined : setBackTo(record ?? {}, { revision, lineage });
   const agreed = agreementAfter(isReset ? 'reset' : setBack, meeting) ?? moved.agreed(former, meeting);
@@ -74,7 +80,7 @@ export function planMerge(
   store(after);
   const pushed = meeting.pushed(found.push);
   const outcome = meeting.outcome(settingsOf(after), pushed);
-  const next = toDocument(pushed, there.settings);
+  const next = toDocument(pushed, there, connections);
   const deleted = isReset ? [] : moved.deleted(outcome.theirs, () => valuesOf(after));
   if (deleted.length > 0 || document.deletedInCopy) next.deletedInCopy = deleted;
   const changesDocument = !sameJson(next, document);
@@ -107,39 +113,28 @@ export function planMerge(
   };
 }
 
-/** In the document mailboxes have the ids of their connections. */
-function sidesOf(
-  profile: ProfileDocument,
-  document: SharedDocument,
-  refs: ReadonlyMap<string, string>,
-): Record<'here' | 'there', Side> {
-  const shared = profile.accounts.filter(({ id }) => refs.has(id));
-  return {
-    here: { settings: settingsOf(profile), names: namesIn(profile, ({ id }) => refs.has(id)) },
-    there: {
-      settings: fromDocument(document),
-      names: namesFrom(new Map(shared.map((account) => [refs.get(account.id) ?? '', refFor(account)]))),
-    },
-  };
-}
-
-const isSharedWith =
-  ({ stored }: Names) =>
-  (address: Address, value?: unknown) => {
-    const mailbox = mailboxOf(address, value);
-    return !isOnlyIn('copy', address) && (mailbox === undefined || stored.has(mailbox));
-  };
+const isSharedWith = (connections: ReadonlyMap<string, string>) => (address: Address, value?: unknown) => {
+  const mailbox = mailboxOf(address, value);
+  return !isOnlyIn('copy', address) && (mailbox === undefined || connections.has(mailbox));
+};
 
 /** The document calls the signatures by another name. */
-const fromDocument = ({ signatures, ...others }: JsonRecord): JsonRecord =>
-  signatures === undefined ? others : { ...others, mailSignatures: signatures };
-function toDocument({ mailSignatures, ...others }: JsonRecord, before: JsonRecord): SharedDocument {
-  if (mailSignatures === undefined) return others;
+function fromDocument(document: SharedDocument, connections: ReadonlyMap<string, string>): JsonRecord {
+  const { signatures: mailSignatures, ...others } = renamed(
+    document,
+    new Map([...connections].map(([ref, id]) => [id, ref])),
+  );
+  return { ...others, ...(mailSignatures !== undefined && { mailSignatures }) };
+}
+function toDocument(
+  { mailSignatures, ...others }: JsonRecord,
+  before: JsonRecord,
+  connections: ReadonlyMap<string, string>,
+): SharedDocument {
+  if (mailSignatures === undefined) return renamed(others, connections);
   const isSame = sameJson(mailSignatures, before.mailSignatures);
-  return {
-    ...others,
-    signatures: isSame ? mailSignatures : { ...(mailSignatures as object), revision: randomUUID() },
-  };
+  const signatures = isSame ? mailSignatures : { ...(mailSignatures as object), revision: randomUUID() };
+  return renamed({ ...others, signatures }, connections);
 }
 
 /** What differs from the agreement is a change. So the agreement alone decides what a reset or a backup means. */

@@ -392,7 +392,7 @@ test.each([
   { what: 'an earlier document', isEmpty: false },
   { what: 'no document any more', isEmpty: true },
 ])('a service with $what neither deletes settings nor restores deleted ones', async ({ isEmpty }) => {
-  const [deleted = ''] = MAILBOXES;
+  const deleted = '00000000-0000-4000-8000-000000000012';
   const setGroups = (...ids: string[]) =>
     here.mutate((profile) => {
       profile.accountGroups = ids.map((id) => ({ id, name: id, parentId: null, accountIds: [] }));

@@ -4,7 +4,7 @@ import { accountFolderAppearances } from '../../settings/folder-appearances.ts';
 import { accountImagePolicy } from '../../settings/image-policies.ts';
 import { accountRefs, folderAppearanceScope, readSharedEntries } from '../../settings/mailbox-scope.ts';
 import type { Meeting } from '../settings/meeting.ts';
-import { namesIn, settingsOf, storeSettings } from '../settings/stored-settings.ts';
+import { settingsOf, storeSettings } from '../settings/stored-settings.ts';
 import { ALL_SETTINGS } from '../settings/synced-settings.ts';
 import type { Change } from '../settings/values.ts';
 
@@ -29,9 +29,8 @@ export function storeShared(
   pull: readonly Change[],
 ): void {
   const refs = accountRefs(profile);
-  const names = namesIn(profile, ({ id }) => refs.has(id));
   const before = settingsOf(profile);
-  storeSettings(profile, before, after(before, names, pull));
+  storeSettings(profile, before, after(before, pull));
   for (const accountId of refs.keys()) {
     const scope = folderAppearanceScope(profile, accountId);
     if (!scope) continue;
