@@ -495,22 +495,16 @@ test('the order of rules, of which the first that fits counts, is the same every
       [3, 4, 1, 2, 6],
       [5, 3, 4, 1, 2, 6],
     ],
+    // Both have made the same rules, in another order.
+    [
+      [5, 3, 4, 1, 2, 6, 7, 8],
+      [5, 3, 4, 1, 2, 6, 8, 7],
+      [5, 3, 4, 1, 2, 6, 8, 7],
+    ],
   ] as const) {
     await put(here, rules, ours);
     await put(there, rules, theirs);
     await settle([there, here]);
     expect(await orders()).toEqual([all, all]);
   }
-
-  // An earlier version has no baseline for the order.
-  await here.mutate((profile) => {
-    profile.mailRules?.reverse();
-    const { local = {}, remote = {} } = profile.sync?.auto?.settingsBase ?? {};
-    for (const known of [local, remote]) delete known['mailRules\n'];
-  });
-  await settle([here, there]);
-  expect(await orders()).toEqual([
-    [6, 2, 1, 4, 3, 5],
-    [6, 2, 1, 4, 3, 5],
-  ]);
 });

@@ -41,7 +41,7 @@ export function compare(own: Values, theirs: Values, agreed: Agreement, terms: T
   for (const { place, parts, isWhole } of unitsOf(differing, sides)) {
     if (parts.some(isUnread)) continue;
     if (isOrder(place)) {
-      const order = mergedOrder(place, sides, terms);
+      const order = mergedOrder(place, sides);
       if (order !== undefined) orders.push([place, order]);
       continue;
     }
@@ -103,22 +103,14 @@ function winnerOf(
   return isOurs || (isNews && !keepsUnchanged) ? 'own' : undefined;
 }
 
-/** Returns the new order of a list, or undefined if both sides have the same. The side that has moved an entry wins. */
-function mergedOrder(
-  address: Address,
-  { own, theirs, agreed }: Sides,
-  { isFirst }: Terms,
-): string | undefined {
+/** Returns the new order of a list, or undefined if both sides have the same. Theirs counts unless ours has moved an entry. */
+function mergedOrder(address: Address, { own, theirs, agreed }: Sides): string | undefined {
+  if (own.get(address) === theirs.get(address)) return undefined;
   const [here, there] = [keysIn(own.get(address)), keysIn(theirs.get(address))];
   const then = keysIn(agreed.remote[address]);
-  const common = new Set(here).intersection(new Set(there));
-  const agreedKeys = new Set(then).intersection(common);
-  const isKnown = agreedKeys.size > 0;
   // Only the entries that all have tell who has moved one.
-  const orderIn = (keys: readonly string[]) =>
-    keys.filter((key) => (isKnown ? agreedKeys : common).has(key)).join(' ');
-  if (here.length === there.length && common.size === here.length && orderIn(here) === orderIn(there))
-    return undefined;
-  const isOurs = isKnown ? orderIn(here) !== orderIn(then) : !isFirst;
-  return (isOurs ? joined(here, there) : joined(there, here)).join(' ');
+  const common = new Set(then).intersection(new Set(here)).intersection(new Set(there));
+  const orderIn = (keys: readonly string[]) => keys.filter((key) => common.has(key)).join(' ');
+  const hasMoved = orderIn(here) !== orderIn(then);
+  return (hasMoved ? joined(here, there) : joined(there, here)).join(' ');
 }

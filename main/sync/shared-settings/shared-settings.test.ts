@@ -114,7 +114,7 @@ test('two computers can give different searches the same name', async () => {
   for (const { settings } of [here, there, here]) await settings.refresh(true);
   for (const { load, settings } of [here, there]) {
     const profile = await load();
-    expect(profile.savedSearches?.map(({ name }) => name)).toEqual([`${start}📁`, `${start} (2)`]);
+    expect(profile.savedSearches?.map(({ name }) => name)).toEqual([`${start} (2)`, `${start}📁`]);
     expect(settings.error(profile)).toBeUndefined();
   }
 });
