@@ -52,6 +52,10 @@ const editRules = async (
   const { program } = computer;
   computer.rules = await program.rules.save(change(await program.rules.read()));
 };
+const ruleFor = ({ mailbox }: Occasion, from: string) => {
+  const rule = { id: randomUUID(), accountId: mailbox.id, from, subject: '', enabled: true };
+  return { ...rule, action: 'read' as const };
+};
 const setNotices = async (
   { computer: { program } }: Occasion,
   change: (preferences: NotificationPreferences) => Partial<NotificationPreferences>,
@@ -185,12 +189,12 @@ export const ACTIONS = {
     })),
 
   'makes a rule': (occasion) =>
-    editRules(occasion, (rules) => {
-      const { number, mailbox } = occasion;
-      const from = `${number}@mail.ru`;
-      const rule = { id: randomUUID(), accountId: mailbox.id, from, subject: '', enabled: true };
-      return [...rules, { ...rule, action: 'read' }];
-    }),
+    editRules(occasion, (rules) => [...rules, ruleFor(occasion, `${occasion.number}@mail.ru`)]),
+  'makes several rules': (occasion) =>
+    editRules(occasion, (rules) => [
+      ...rules,
+      ...['a', 'b', 'c'].map((name) => ruleFor(occasion, `${name}${occasion.number}@mail.ru`)),
+    ]),
   'deletes a rule': (occasion) => editRules(occasion, (rules) => rules.toSpliced(occasion.number % 3, 1)),
   'moves a rule to the top': (occasion) =>
     editRules(occasion, (rules) => {
@@ -209,9 +213,10 @@ export const ACTIONS = {
       quietStart: `${10 + Math.floor(occasion.number / 10)}:0${occasion.number % 10}`,
     })),
 
-  /** Fills the lists to one or two below their limits, with the same entries on every computer. */
+  /** Fills the lists to one or two below their limits, with the same entries on every new computer. */
   async 'has long had full lists'(occasion) {
-    const { computer, mailbox } = occasion;
+    const { computer, mailbox, isNew } = occasion;
+    if (!isNew) return;
     const { program, store } = computer;
     const numbers = (count: number) => Array.from({ length: count }, (_, index) => `${1000 + index}`);
     const idOf = (number: string) => `00000000-0000-4000-9000-${mailbox.email.length}000000${number}`;

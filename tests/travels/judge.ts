@@ -1,6 +1,6 @@
 import { isHabitual, withoutMaker } from './actions.ts';
 import { createOrderJudge, type Orders } from './order-judge.ts';
-import type { ShownSetting } from './shown-settings.ts';
+import { MAILBOXES, type ShownSetting } from './shown-settings.ts';
 
 /** The maximum number of entries by section, and whether it applies to each mailbox separately. */
 const LIMITS: Record<string, { max: number; isOfMailbox?: true }> = {
@@ -21,20 +21,31 @@ type Change = {
   isOpen: boolean;
   /** True once its computer has synced. Until then others are asked about what it has replaced. */
   isTold: boolean;
+  /** The mailbox got this look where it wasn't connected for all devices yet. A look for all devices covers it. */
+  isOwnLook: boolean;
   /** True if another computer still had chosen what was deleted here. An answer may have chosen something else since. */
   wasChosen?: true;
+};
+/** The person's last answer about a setting. */
+type Answer = {
+  computer: string;
+  /** What the others had told, if it still stands at the service. Then what they have made of it counts, too. */
+  theirs: readonly Change[];
+  /** What the others had yet to tell. */
+  untold: readonly Change[];
 };
 type Thing = {
   section: string;
   mailbox: string | undefined;
   text: string;
   changes: Change[];
-  /** The computer on which the person last answered a question about this setting, and what others had yet to tell. */
-  answer?: { computer: string; untold: readonly Change[] } | undefined;
+  answer?: Answer | undefined;
 };
 type Screen = {
   isOnline: boolean;
   mailboxes: readonly string[];
+  /** The mailboxes that are connected for all devices, as far as the computer knows. */
+  connected: readonly string[];
   shown: readonly ShownSetting[];
   orders: Orders;
 };
@@ -42,6 +53,19 @@ type Screen = {
 /** Returns whether a mailbox or group uses this signature, or a group is inside this one. */
 const isChosenIn = (shown: readonly ShownSetting[], { section, text }: Thing) =>
   shown.some((other) => other.section === section && text.endsWith(` · ${other.value}`));
+
+/** Returns whether a value is one of those chosen in an answer, or what others have made of these before they could know. */
+const follows = (
+  value: string | undefined,
+  chosen: readonly (string | undefined)[],
+  untold: readonly Change[],
+): boolean =>
+  chosen.includes(value) ||
+  untold.some((change) => {
+    const [replaced] = change.over;
+    const others = untold.filter((one) => one !== change);
+    return change.value === value && follows(replaced?.value, chosen, others);
+  });
 
 /**
  * Records who has changed which setting and who knew of it. In the end, all computers must have the latest changes,
@@ -60,11 +84,12 @@ export function createJudge() {
 
   const isReplaced = ({ changes }: Thing, change: Change) => changes.some(({ over }) => over.has(change));
   const newest = (thing: Thing) => thing.changes.filter((change) => !isReplaced(thing, change));
-  const isDisputed = ({ changes }: Thing) => {
-    const told = changes.filter(({ isTold }) => isTold);
-    const counting = changes.filter((change) => !told.some(({ over }) => over.has(change)));
-    return new Set(counting.map(({ value }) => value)).size > 1;
-  };
+  /** The changes that a computer can be asked about: others don't know yet what an untold one has replaced. */
+  const counting = ({ changes }: Thing) =>
+    changes.filter(
+      (change) => !changes.some((later) => later.over.has(change) && (later.isTold || !change.isTold)),
+    );
+  const isDisputed = (thing: Thing) => new Set(counting(thing).map(({ value }) => value)).size > 1;
 
   /** Returns whether all computers together have more entries than the limit. */
   function isCrowded({ section, mailbox }: Thing): boolean {
@@ -105,7 +130,7 @@ export function createJudge() {
      */
     look(
       computer: string,
-      { isOnline, mailboxes, shown, orders }: Screen,
+      { isOnline, mailboxes, connected, shown, orders }: Screen,
       action?: { isEarly: boolean },
     ): string[] {
       orderJudge.look(computer, orders, action);
@@ -120,7 +145,6 @@ export function createJudge() {
       ];
       for (const thing of things.values()) {
         const { text, mailbox, changes } = thing;
-        if (isOnline && !action) for (const change of changes) change.isTold ||= change.by === computer;
         if (mailbox && !mailboxes.includes(mailbox)) {
           const last = before.get(text);
           before.delete(text);
@@ -128,6 +152,7 @@ export function createJudge() {
           if (last && ![...known.values()].some((others) => others.get(text) === last)) settle(thing);
           continue;
         }
+        if (isOnline && !action) for (const change of changes) change.isTold ||= change.by === computer;
         const last = before.get(text);
         const value = values.get(thing);
         const deleted = value === undefined ? [] : newest(thing).filter((one) => one.value === undefined);
@@ -142,7 +167,8 @@ export function createJudge() {
           // A value that was there before can return and go again without another computer noticing it.
           const isOpen = isHabitual(text) || alike.length > 0;
           if (change) change.isOpen = true;
-          change = { by: computer, value, over, isOpen, isTold: false, ...action };
+          const isOwnLook = thing.section === MAILBOXES && !connected.includes(mailbox ?? '');
+          change = { by: computer, value, over, isOpen, isTold: false, isOwnLook, ...action };
           changes.push(change);
         }
         change ??= alike.at(-1);
@@ -151,15 +177,22 @@ export function createJudge() {
         }
         if (!change && value !== undefined) {
           // It has come with a mailbox that has another name now.
-          change = { by: computer, value, over: new Set(), isOpen: true, isTold: true, isEarly: false };
+          const over = new Set<Change>();
+          change = {
+            by: computer,
+            value,
+            over,
+            isOpen: true,
+            isTold: true,
+            isEarly: false,
+            isOwnLook: false,
+          };
           changes.push(change);
         }
-        // Another computer may have changed the chosen value, and only now tell it.
-        const isLater = alike.some((one) => {
-          const [replaced] = one.over;
-          const isUntold = thing.answer?.untold.includes(one) && replaced?.value === last?.value;
-          return isUntold || (last && one.over.has(last));
-        });
+        const { theirs = [], untold = [] } = thing.answer ?? {};
+        const isLater =
+          follows(value, [last?.value, ...theirs.map((one) => one.value)], untold) ||
+          (last && alike.some(({ over }) => over.has(last)));
         if (thing.answer?.computer === computer && !action && !isLater && change?.isOpen !== false) {
           faults.push(
             `${text}: the answer on ${computer} was "${last?.value}", and it is ${value ?? 'nothing'}`,
@@ -177,19 +210,41 @@ export function createJudge() {
     /**
      * Allows any of the conflicting values from now on. The returned function records the answer once its result is visible.
      */
-    answer(computer: string, sections: readonly string[]): () => void {
+    answer(
+      computer: string,
+      sections: readonly string[],
+      { takesTheirs, replacesTheirs }: { takesTheirs: boolean; replacesTheirs: boolean },
+    ): () => void {
       const asked = [...things.values()].filter(
         (thing) => sections.includes(thing.section) && isAsked(thing),
       );
+      const seen = known.get(computer) ?? new Map<string, Change>();
+      const isOfOthers = ({ by }: Change) => by !== computer;
+      const answers = asked.map((thing) => {
+        const told = counting(thing).filter((change) => isOfOthers(change) && change.isTold);
+        const own = seen.get(thing.text);
+        const isOwnKnown = own && counting(thing).includes(own) && told.length > 0 && !isCrowded(thing);
+        return { thing, told, wanted: isOwnKnown ? (takesTheirs ? told : [own]) : [] };
+      });
       if (sections.includes('Почтовые правила')) orderJudge.settle();
       for (const thing of asked) {
         settle(thing);
         thing.answer = undefined;
       }
       return () => {
-        for (const thing of asked) {
-          const untold = thing.changes.filter(({ by, isTold }) => by !== computer && !isTold);
-          thing.answer = { computer, untold };
+        for (const { thing, told, wanted } of answers) {
+          const value = seen.get(thing.text)?.value;
+          const values = wanted.map((change) => change.value);
+          // A signature that is no longer there can't be chosen.
+          const isThere = (text = '') =>
+            !things.has(`${thing.section} · ${text}`) || seen.get(`${thing.section} · ${text}`)?.value;
+          if (wanted.length > 0 && !values.includes(value) && values.every(isThere)) {
+            faults.push(
+              `${thing.text}: the person has chosen "${values}" on ${computer}, and it is ${value}`,
+            );
+          }
+          const untold = thing.changes.filter((change) => isOfOthers(change) && !change.isTold);
+          thing.answer = { computer, theirs: replacesTheirs ? [] : told, untold };
         }
       };
     },
@@ -219,11 +274,13 @@ export function createJudge() {
         );
         if (isChosen || isSeparated) return [];
         const [value] = values;
-        return newest(thing).some((change) => change.value === value)
+        const kept = newest(thing).filter((change) => change.value === value);
+        return kept.length > 0
           ? newest(thing).flatMap((change) => {
+              const isCovered = change.isOwnLook && !kept.some(({ isOwnLook }) => isOwnLook);
               // If one computer deletes a setting while another changes it, the change may win.
               const mayGive = change.value === value || change.value === undefined || change.isEarly;
-              return mayGive || change.isOpen
+              return mayGive || isCovered || change.isOpen
                 ? []
                 : `${text}: "${change.value}" of ${change.by} is lost, it is ${value ?? 'nothing'}`;
             })

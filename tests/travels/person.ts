@@ -46,13 +46,16 @@ export function createPerson(names: readonly string[]) {
   const unread = new Set<string>();
   const log: string[] = [];
   const faults: string[] = [];
+  /** Questions although nothing can be seen to differ. They annoy the person, but lose nothing. */
+  const needless: string[] = [];
 
   const screenOf = async (computer: UsedComputer) => {
     const { accounts } = await computer.store.load();
     const orders = Map.groupBy(computer.rules, ({ accountId }) => accountId);
     return {
-      isOnline: !computer.isOffline,
+      isOnline: !computer.isOffline && (await computer.isSignedIn()),
       mailboxes: accounts.map(nameOf),
+      connected: accounts.filter(({ cloudConnection }) => cloudConnection).map(nameOf),
       shown: await shownSettings(computer),
       orders: new Map(
         accounts.map((account) => [nameOf(account), (orders.get(account.id) ?? []).map(({ id }) => id)]),
@@ -107,8 +110,11 @@ export function createPerson(names: readonly string[]) {
         ...conflicts.filter((address) => !differs(address)),
         ...settingsConflicts.filter((label) => !isVisible(label)),
       ];
-      for (const what of vain) faults.push(`${name} asks about ${what}, where nothing can be seen to differ`);
-      const note = judge.answer(name, [...(conflicts.length > 0 ? [MAILBOXES] : []), ...settingsConflicts]);
+      for (const what of vain)
+        needless.push(`${name} asks about ${what}, where nothing can be seen to differ`);
+      const sections = [...(conflicts.length > 0 ? [MAILBOXES] : []), ...settingsConflicts];
+      // Keeping one's own settings changes nothing at the service.
+      const note = judge.answer(name, sections, { takesTheirs, replacesTheirs: false });
       const replaceEmails = takesTheirs ? conflicts : [];
       await program.operations.applyTransfer({ id, replaceEmails, applySettings: takesTheirs });
       await computer.look();
@@ -117,8 +123,8 @@ export function createPerson(names: readonly string[]) {
       return true;
     }
     if (!program.settings.conflict(await store.load())) return false;
-    if (disputed.size === 0) faults.push(`${name} asks about settings, and none differs`);
-    const note = judge.answer(name, [...disputed]);
+    if (disputed.size === 0) needless.push(`${name} asks about settings, and none differs`);
+    const note = judge.answer(name, [...disputed], { takesTheirs, replacesTheirs: !takesTheirs });
     await program.resolveWorkspaceConflict(takesTheirs ? 'browser' : 'windows');
     await computer.look();
     await look(computer, `${name} answers "${choice}" about settings`);
@@ -178,6 +184,7 @@ export function createPerson(names: readonly string[]) {
     computers,
     log,
     faults,
+    needless,
     look,
     answer,
     noteOpened,

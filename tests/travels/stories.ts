@@ -15,7 +15,7 @@ export function storiesOf(played: readonly What[]): fc.Arbitrary<Story> {
   const actions = played.filter((what) => what in ACTIONS);
   /** Actions that stand together concern the same setting. */
   const related = fc.nat(Math.max(0, actions.length - 1)).map((first) => actions.slice(first, first + 4));
-  const some = fc.subarray([...played], { minLength: 1, maxLength: 8 });
+  const some = fc.subarray([...played], { minLength: 1, maxLength: Math.min(8, played.length) });
   const anything = fc.tuple(some, related).chain((parts) => {
     const few = parts.flat();
     const step = fc.oneof(

@@ -88,8 +88,8 @@ async function doAt(
   }
 }
 
-/** Signs in and syncs all computers until nothing changes, and answers all questions. */
-async function meet(person: Person): Promise<void> {
+/** Signs in and syncs all computers until nothing changes, and answers all questions, the first ones with `takesTheirs`. */
+async function meet(person: Person, takesTheirs: boolean): Promise<void> {
   person.log.push('all meet');
   person.waitLong();
   for (let round = 0; round < ROUNDS; round += 1) {
@@ -100,25 +100,30 @@ async function meet(person: Person): Promise<void> {
       await computer.program.sync();
       await computer.look();
       await person.look(computer, `${computer.name} syncs`, { isQuiet: true });
-      await person.answer(computer, round % 2 === 0);
+      await person.answer(computer, (round % 2 === 0) === takesTheirs);
     }
   }
 }
 
-/** Plays the steps on one person's computers, syncs all of them and returns the faults. */
+/** Plays the steps on one person's computers, syncs all of them and returns the faults and the needless questions. */
 export async function travel(
   count: number,
   steps: readonly Step[],
-): Promise<{ faults: string[]; log: string[] }> {
+): Promise<Record<'faults' | 'needless' | 'log', string[]>> {
   countFromOne();
   const person = createPerson(COMPUTERS.slice(0, count));
   try {
     for (const step of steps) await take(person, step);
-    await meet(person);
+    await meet(person, steps.length % 2 === 0);
     await person.judgeEnd();
     await person.judgeSilence();
   } catch (error) {
     person.faults.push(String(error instanceof Error ? error.stack : error));
   }
-  return { faults: person.faults.map(withShortIds), log: person.log.map(withShortIds) };
+  const { faults, needless, log } = person;
+  return {
+    faults: faults.map(withShortIds),
+    needless: needless.map(withShortIds),
+    log: log.map(withShortIds),
+  };
 }
