@@ -1,5 +1,6 @@
 import type { MailAccount, PublicMailAccount } from '../shared/accounts/account.ts';
 import { publicAccountGroups } from '../shared/accounts/account-group.ts';
+import { normalizeAppearance } from '../shared/appearance/appearance.ts';
 import type { OperationTable } from '../shared/bridge/operations.ts';
 import type { PublicDraft } from '../shared/compose/draft.ts';
 import type { ScheduledMailView } from '../shared/compose/scheduled-mail.ts';
@@ -14,9 +15,8 @@ import { moveFolderAppearances } from './changes/folder-settings.ts';
 import type { MailMutationQueue } from './changes/mail-mutation-queue.ts';
 import type { SharedDraftState } from './compose/shared-drafts/shared-draft-view.ts';
 import type { ProfileDocument, ProfileStore } from './profile/profile-document.ts';
-import { accountFolderAppearances, cleanFolderAppearances } from './settings/folder-appearances.ts';
+import { cleanFolderAppearances } from './settings/folder-appearances.ts';
 import { effectiveExternalImagePreferences } from './settings/image-policies.ts';
-import { effectiveAppearance } from './settings/portable-appearance.ts';
 import { senderNamesForAccounts } from './settings/sender-names.ts';
 import type { SecretStore } from './shell/desktop-shell.ts';
 import { NO_SERVICE, SYNC_ORIGIN } from './sync/service/sync-origin.ts';
@@ -75,7 +75,7 @@ export function createStateSnapshot(dependencies: Dependencies) {
         if (appliedAt !== undefined || !folderChange || !previousPath || !path) continue;
         moveFolderAppearances(projected, account.id, { ...folderChange, previousPath, path });
       }
-      return [account.id, cleanFolderAppearances(accountFolderAppearances(projected, account.id))] as const;
+      return [account.id, cleanFolderAppearances(projected.folderAppearances?.[account.id])] as const;
     });
     return Object.fromEntries(entries.filter(([, marks]) => Object.keys(marks).length > 0));
   }
@@ -92,7 +92,7 @@ export function createStateSnapshot(dependencies: Dependencies) {
         (sync.dataKeyUnavailable &&
           'Ключ общих черновиков временно недоступен. Повторите синхронизацию в настройках.');
       const workspaceSyncError = sharedSettings.error(profile);
-      const appearance = effectiveAppearance(profile);
+      const appearance = normalizeAppearance(profile.appearance);
       const { accounts, railFavoriteAccounts } = profile;
       const reroutedMailboxes = reroutingNews(profile);
       // Asked only before the first mailbox, because the answer delays the window.

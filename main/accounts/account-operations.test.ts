@@ -201,8 +201,8 @@ test('a disconnected mailbox can be added again with its password and keeps its 
   const pictures = { mode: 'trusted' as const, senders: ['boris@mail.ru'], domains: [] };
   await profile.mutate((document) => {
     document.accounts = [connected('disconnected')];
-    document.sharedFolderAppearances = { ownerId: 'o', entries: { [id]: marks } };
-    document.sharedExternalImagePreferences = { ownerId: 'o', entries: { [id]: pictures } };
+    document.folderAppearances = { kept: marks };
+    document.externalImagePreferences = { kept: pictures };
   });
   expect(await addAccount(input)).toMatchObject({ id: 'kept', displayName: 'Дом', emoji: '🌿' });
   expect(await stored()).toMatchObject([{ id: 'kept', password: anna.password }]);

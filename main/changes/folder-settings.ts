@@ -3,13 +3,11 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isBelow, rebasePath } from '../../shared/mail/folder.ts';
 import { isRecord } from '../../shared/records.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import { accountFolderAppearances, writeFolderAppearances } from '../settings/folder-appearances.ts';
-import { folderAppearanceScope } from '../settings/mailbox-scope.ts';
+import { writeFolderAppearances } from '../settings/folder-appearances.ts';
 import type { FolderChangePlan, MutationResult } from './mail-mutation.ts';
 import { followRenamedFolders } from './reminder-places.ts';
 
-type FolderMove = { previousPath: string; path: string } & Pick<FolderChangePlan, 'delimiter'> &
-  Partial<Pick<FolderChangePlan, 'renamedPaths'>>;
+type FolderMove = { previousPath: string; path: string } & Pick<FolderChangePlan, 'delimiter'>;
 
 /** Updates rules, searches, reminders, emoji and colours after the server has changed a folder. */
 export function applyFolderToSettings(
@@ -24,8 +22,7 @@ export function applyFolderToSettings(
   }
   const { path: planned, previousPath, delimiter } = plan;
   const path = result.path ?? planned;
-  const renamedPaths = result.renamedPaths ?? plan.renamedPaths;
-  const newPaths = new Map(renamedPaths);
+  const newPaths = new Map(result.renamedPaths ?? plan.renamedPaths);
   moveRuleDestinations(
     profile,
     account.id,
@@ -37,11 +34,10 @@ export function applyFolderToSettings(
     if (criteria?.accountId !== account.id || criteria.exactFolder !== true) continue;
     criteria.folder = newPaths.get(criteria.folder) ?? criteria.folder;
   }
-  if (previousPath !== undefined) {
-    moveFolderAppearances(profile, account.id, { previousPath, path, delimiter, renamedPaths });
-  }
   // The user may have set the emoji and colour under the planned path before the server created the folder.
   moveFolderAppearances(profile, account.id, { previousPath: planned, path, delimiter });
+  if (previousPath !== undefined)
+    moveFolderAppearances(profile, account.id, { previousPath, path, delimiter });
 }
 
 function moveRuleDestinations(
@@ -62,29 +58,24 @@ function moveRuleDestinations(
 }
 
 function removeAppearance(profile: ProfileDocument, accountId: string, path: string): void {
-  const { [path]: removed, ...others } = accountFolderAppearances(profile, accountId) ?? {};
-  if (removed || folderAppearanceScope(profile, accountId)) {
-    writeFolderAppearances(profile, accountId, others, [path]);
-  }
+  const { [path]: removed, ...others } = profile.folderAppearances?.[accountId] ?? {};
+  if (removed) writeFolderAppearances(profile, accountId, others);
 }
 
 /** Moves the emoji and colours of a folder and its subfolders to the new path. */
 export function moveFolderAppearances(profile: ProfileDocument, accountId: string, move: FolderMove): void {
-  const { previousPath, path, delimiter, renamedPaths = [] } = move;
-  const appearances = accountFolderAppearances(profile, accountId);
-  const isShared = folderAppearanceScope(profile, accountId) !== undefined;
-  if (previousPath === path || (!appearances && !isShared)) return;
+  const { previousPath, path, delimiter } = move;
+  const appearances = profile.folderAppearances?.[accountId];
+  if (previousPath === path || !appearances) return;
 
-  const resets = [previousPath, ...renamedPaths.map(([oldPath]) => oldPath)];
   // A map, because a folder may have the name of a built-in object property.
-  const moved = new Map(Object.entries(appearances ?? {}));
+  const moved = new Map(Object.entries(appearances));
   for (const [oldPath, mark] of [...moved]) {
     if (oldPath !== previousPath && !isBelow(oldPath, previousPath, delimiter)) continue;
     const newPath = rebasePath(oldPath, previousPath, path, delimiter);
     moved.delete(oldPath);
-    resets.push(oldPath);
     // If another device has already set an emoji or colour under the new path, that one is newer.
-    moved.set(newPath, isShared ? { ...mark, ...moved.get(newPath) } : mark);
+    moved.set(newPath, { ...mark, ...moved.get(newPath) });
   }
-  writeFolderAppearances(profile, accountId, Object.fromEntries(moved), resets);
+  writeFolderAppearances(profile, accountId, Object.fromEntries(moved));
 }

@@ -4,14 +4,12 @@ import { carryCopy } from '../archive/carried-copies.ts';
 import { carryQueuedChanges, carryToOtherServer } from '../changes/carried-changes.ts';
 import { carryReminders, carryRemindersToOtherServer } from '../changes/reminder-places.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import { carrySettings } from '../settings/carried-settings.ts';
 
 /**
  * Moves a mailbox's data to its new account. On the same server, stored letters, queued changes and reminders are kept. On
- * another one only changes and reminders are kept, if their letters can still be found. Settings are always kept.
+ * another one only changes and reminders are kept, if their letters can still be found. Settings stay with the account's id.
  */
 export function carryMailbox(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
-  carrySettings(profile, before, after);
   const { mailRulesCloudAccounts: rules } = profile;
   if (rules?.[after.id]) rules[after.id] = '';
   // Behind another connection, the Gmail API's letters get other numbers here.

@@ -7,11 +7,7 @@ import { findChangedAccount } from '../accounts/stored-account.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { inputText } from '../kit/input/input-text.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
-import {
-  accountFolderAppearances,
-  cleanFolderAppearances,
-  writeFolderAppearances,
-} from '../settings/folder-appearances.ts';
+import { cleanFolderAppearances, writeFolderAppearances } from '../settings/folder-appearances.ts';
 
 type Dependencies = Pick<ProfileStore, 'mutate'> & { queue: Pick<MailMutationQueue, 'listingFolder'> };
 
@@ -29,14 +25,14 @@ export function createFolderAppearanceOperations({ mutate, queue }: Dependencies
         const account = findChangedAccount(profile, accountId);
         // Stored under the server's current path. When a queued rename is done, the emoji and colour move along.
         const storedPath = queue.listingFolder(profile, account, path) ?? path;
-        const { [storedPath]: mark, ...others } = accountFolderAppearances(profile, accountId) ?? {};
+        const { [storedPath]: mark, ...others } = profile.folderAppearances?.[accountId] ?? {};
         const stored = cleanFolderAppearances({ [storedPath]: mark })[storedPath] ?? {};
         const appearance = changedAppearance(stored, wanted, base);
         const { emoji, color } = appearance;
         if (emoji === stored.emoji && color === stored.color) return appearance;
         const hasMark = emoji !== undefined || color !== undefined;
         const appearances = hasMark ? { ...others, [storedPath]: appearance } : others;
-        writeFolderAppearances(profile, accountId, appearances, hasMark ? [] : [storedPath]);
+        writeFolderAppearances(profile, accountId, appearances);
         return appearance;
       });
     },

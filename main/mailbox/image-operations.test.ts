@@ -52,10 +52,9 @@ test("the account's policy decides about a picture, even if it changes during lo
 });
 
 test('the policy of a connected mailbox applies only while its user is signed in and the devices agree', async () => {
-  const policies = { ownerId, entries: { [connectionId]: allow } };
   const image = async (session: ProfileDocument['sync'], hasConflict = false) => {
     const profile = {
-      sharedExternalImagePreferences: policies,
+      externalImagePreferences: { s: allow },
       syncProfileOwner: ownerId,
       sync: session ?? {},
     };

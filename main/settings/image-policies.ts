@@ -6,13 +6,11 @@ import {
 } from '../../shared/mail/external-images.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import type { SharedEntries } from './mailbox-scope.ts';
-import { folderAppearanceScope, readSharedEntries, withSharedEntry } from './mailbox-scope.ts';
+import { settingsOwner } from './mailbox-scope.ts';
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
     externalImagePreferences?: Record<string, ExternalImagePreferences>;
-    sharedExternalImagePreferences?: SharedEntries<ExternalImagePreferences>;
   }
 }
 
@@ -21,16 +19,10 @@ export function accountImagePolicy(
   profile: ProfileDocument,
   accountId: string,
 ): ExternalImagePreferences | undefined {
-  const scope = folderAppearanceScope(profile, accountId);
-  if (scope) {
-    const shared = readSharedEntries(profile.sharedExternalImagePreferences, scope.ownerId);
-    if (Object.hasOwn(shared.entries, scope.id) || shared.migrated.includes(scope.id)) {
-      return shared.entries[scope.id];
-    }
-  } else if (profile.accounts.find(({ id }) => id === accountId)?.cloudConnection) {
-    return undefined;
-  }
-  return profile.externalImagePreferences?.[accountId];
+  const account = profile.accounts.find(({ id }) => id === accountId);
+  return account && isOfOtherUser(profile, account)
+    ? undefined
+    : profile.externalImagePreferences?.[accountId];
 }
 
 /** The image policies of all accounts that have one. */
@@ -50,16 +42,12 @@ export function writeExternalImagePreferences(
   account: MailAccount,
   policy: ExternalImagePreferences,
 ): void {
-  if (!account.cloudConnection) {
-    const others = externalImagePreferencesForAccounts(profile);
-    profile.externalImagePreferences = { ...others, [account.id]: policy };
-    return;
+  if (isOfOtherUser(profile, account)) {
+    throw new UserError('Войдите в Velmora Sync, чтобы сохранить настройки этого ящика.');
   }
-  const scope = folderAppearanceScope(profile, account.id);
-  if (!scope) throw new UserError('Войдите в Velmora Sync, чтобы сохранить настройки этого ящика.');
-  profile.sharedExternalImagePreferences = withSharedEntry(
-    profile.sharedExternalImagePreferences,
-    scope,
-    policy,
-  );
+  const others = externalImagePreferencesForAccounts(profile);
+  profile.externalImagePreferences = { ...others, [account.id]: policy };
 }
+
+const isOfOtherUser = (profile: ProfileDocument, { cloudConnection }: MailAccount) =>
+  cloudConnection !== undefined && cloudConnection.ownerId !== settingsOwner(profile);

@@ -4,28 +4,25 @@ import {
 } from '../../shared/accounts/mailbox-appearance.ts';
 import { unlessRefused } from '../../shared/records.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import type { SharedEntries } from './mailbox-scope.ts';
-import { accountRefs, readSharedEntries } from './mailbox-scope.ts';
+import { accountRefs } from './mailbox-scope.ts';
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
-    sharedMailboxAppearance?: SharedEntries<MailboxAppearance>;
+    /** The names and looks of connected mailboxes that the user's devices share, by account id. */
+    mailboxAppearance?: Record<string, MailboxAppearance>;
   }
 }
 
-/** The name and look of a connected mailbox that the signed-in user's devices share. */
-export function storedMailboxAppearance(profile: ProfileDocument, connectionId: string): MailboxAppearance {
-  const { entries } = readSharedEntries(profile.sharedMailboxAppearance, profile.sync?.userId);
-  return normalizeMailboxAppearance(entries[connectionId] ?? {});
-}
+export const storedMailboxAppearance = (profile: ProfileDocument, accountId: string): MailboxAppearance =>
+  normalizeMailboxAppearance(profile.mailboxAppearance?.[accountId] ?? {});
 
-/** The shared name and look by account id. Damaged entries are left out. */
+/** The shared name and look by account id, while the user is signed in. Damaged entries are left out. */
 export function mailboxAppearances(profile: ProfileDocument): Record<string, MailboxAppearance> {
   const { token, dataKeyLocked } = profile.sync ?? {};
   if (!token || dataKeyLocked) return {};
   return Object.fromEntries(
-    [...accountRefs(profile)].flatMap(([accountId, connectionId]) => {
-      const look = unlessRefused(() => storedMailboxAppearance(profile, connectionId));
+    [...accountRefs(profile).keys()].flatMap((accountId) => {
+      const look = unlessRefused(() => storedMailboxAppearance(profile, accountId));
       return look && Object.keys(look).length > 0 ? [[accountId, look]] : [];
     }),
   );

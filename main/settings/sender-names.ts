@@ -1,11 +1,11 @@
 import { normalizeSenderDisplayName } from '../../shared/compose/sender-display-name.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import type { SharedEntries } from './mailbox-scope.ts';
-import { accountRefs, readSharedEntries } from './mailbox-scope.ts';
+import { accountRefs } from './mailbox-scope.ts';
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
-    sharedSenderDisplayNames?: SharedEntries<string>;
+    /** By account id, for connected mailboxes. */
+    senderDisplayNames?: Record<string, string>;
   }
 }
 
@@ -13,14 +13,11 @@ declare module '../profile/profile-document.ts' {
 export function accountSenderDisplayName(profile: ProfileDocument, accountId: string): string | undefined {
   const { sync } = profile;
   if (!sync?.token || sync.credentialVersion !== 2 || !sync.vaultKey || sync.dataKeyLocked) return undefined;
-  const connectionId = accountRefs(profile).get(accountId);
   const account = profile.accounts.find(({ id }) => id === accountId);
-  if (!connectionId || !account) return undefined;
+  if (!account || !accountRefs(profile).has(accountId)) return undefined;
 
-  const shared = readSharedEntries(profile.sharedSenderDisplayNames, sync.userId);
-  if (Object.hasOwn(shared.entries, connectionId) || shared.migrated.includes(connectionId)) {
-    return normalizeSenderDisplayName(shared.entries[connectionId]) ?? undefined;
-  }
+  const shared = profile.senderDisplayNames?.[accountId];
+  if (shared !== undefined) return normalizeSenderDisplayName(shared) ?? undefined;
   const name = normalizeSenderDisplayName(account.displayName);
   // A display name taken from the address was not chosen by the user.
   return name && name !== account.email.slice(0, account.email.indexOf('@')) ? name : undefined;

@@ -10,6 +10,7 @@ import { altered, lost, refused, repeated, unreachable } from '../../tests/stand
 import { createSyncService, type SyncService } from '../../tests/sync-service/sync-service.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
+import { cleanFolderAppearances } from '../settings/folder-appearances.ts';
 import { createAccountSync } from './account-sync.ts';
 import { encryptSyncPayload } from './sealing/sync-payload-envelope.ts';
 import { AUTO_INTERVAL_MS } from './server-copy/sync-attempt.ts';
@@ -177,10 +178,10 @@ test("a conflict about a mailbox doesn't delay other changes, and solving it cha
   }
   await first.sync();
   const marks = async ({ store }: typeof first) =>
-    Object.values((await store.load()).folderAppearances ?? {}).map(({ Счета: mark, ...others }) => [
-      mark?.color,
-      ...Object.keys(others).sort(),
-    ]);
+    Object.values((await store.load()).folderAppearances ?? {}).map((stored) => {
+      const { Счета: mark, ...others } = cleanFolderAppearances(stored);
+      return [mark?.color, ...Object.keys(others).sort()];
+    });
   expect([await marks(first), await marks(second)]).toEqual([
     [['#000000', 'Папка 0', 'Папка 1']],
     [['#000001', 'Папка 0', 'Папка 1']],

@@ -73,7 +73,7 @@ const look = async ({ computer, mailbox }: Occasion, change: { name?: string; co
   const { program, store } = computer;
   const { name: displayName = mailbox.displayName, ...mark } = change;
   if (!cloudConnection) return program.updateAccount({ id, displayName, ...mark });
-  const base = storedMailboxAppearance(await store.load(), cloudConnection.id);
+  const base = storedMailboxAppearance(await store.load(), id);
   return program.setMailboxAppearance({ accountId: id, appearance: change, base });
 };
 

@@ -1,7 +1,5 @@
-import { accountFolderAppearances } from '../../main/settings/folder-appearances.ts';
 import { accountImagePolicy } from '../../main/settings/image-policies.ts';
 import { mailboxAppearances } from '../../main/settings/mailbox-appearances.ts';
-import { effectiveAppearance } from '../../main/settings/portable-appearance.ts';
 import { SETTINGS } from '../../main/sync/settings/synced-settings.ts';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { publicAccountGroups } from '../../shared/accounts/account-group.ts';
@@ -49,7 +47,7 @@ export async function shownSettings({ store, rules, contacts }: UsedComputer): P
     const title = looks[id]?.name ?? displayName;
     if (!email.startsWith(`${title}@`)) show(MAILBOXES, id, 'название', title);
     show(MAILBOXES, id, 'цвет', looks[id]?.color ?? color);
-    for (const [path, mark] of Object.entries(accountFolderAppearances(profile, id) ?? {})) {
+    for (const [path, mark] of Object.entries(profile.folderAppearances?.[id] ?? {})) {
       show(titles.folderAppearances, id, path, mark.color);
     }
     const { mode, senders = [] } = accountImagePolicy(profile, id) ?? {};
@@ -90,7 +88,7 @@ export async function shownSettings({ store, rules, contacts }: UsedComputer): P
   if (notices.quietStart !== '22:00') {
     show(titles.notificationPreferences, undefined, 'тихо с', notices.quietStart);
   }
-  const { theme } = effectiveAppearance(profile) ?? DEFAULT_APPEARANCE;
+  const { theme } = profile.appearance ?? DEFAULT_APPEARANCE;
   if (theme !== DEFAULT_APPEARANCE.theme) show(titles.appearance, undefined, 'тема', theme);
   for (const { id, name } of contacts) show(CONTACTS, undefined, id, name);
   return shown;

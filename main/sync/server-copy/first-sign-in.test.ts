@@ -9,7 +9,7 @@ import { createSyncService } from '../../../tests/sync-service/sync-service.ts';
 import { createAccountRemoval } from '../../accounts/account-removal.ts';
 import { validateAccount } from '../../accounts/mail-account.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { accountFolderAppearances, writeFolderAppearances } from '../../settings/folder-appearances.ts';
+import { writeFolderAppearances } from '../../settings/folder-appearances.ts';
 import { accountImagePolicy } from '../../settings/image-policies.ts';
 import { writePortableAppearance } from '../../settings/portable-appearance.ts';
 import { SYNC_ORIGIN } from '../service/sync-origin.ts';
@@ -181,7 +181,7 @@ test.each([
     for (const { load } of [first, second]) {
       const profile = await load();
       const shared = profile.accounts.find((account) => account.email === email);
-      expect(accountFolderAppearances(profile, shared?.id ?? '')).toEqual(marks);
+      expect(profile.folderAppearances?.[shared?.id ?? '']).toEqual(marks);
     }
   },
 );

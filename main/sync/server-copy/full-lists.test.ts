@@ -11,7 +11,6 @@ import { createSyncService, type SyncService } from '../../../tests/sync-service
 import { workspaceDocument } from '../../../tests/sync-service/workspace-document.ts';
 import { validateAccount } from '../../accounts/mail-account.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { accountFolderAppearances } from '../../settings/folder-appearances.ts';
 import { accountImagePolicy, writeExternalImagePreferences } from '../../settings/image-policies.ts';
 import { refFor } from '../settings/stored-settings.ts';
 
@@ -437,7 +436,7 @@ test.each([false, true])(
     for (const { load } of [here, there]) {
       const profile = await load();
       expect(profile.composePreferences).toMatchObject([{ signature: 'Анна' }]);
-      expect(accountFolderAppearances(profile, profile.accounts[0]?.id ?? '')).toEqual({
+      expect(profile.folderAppearances?.[profile.accounts[0]?.id ?? '']).toEqual({
         Счета: { emoji: '📁' },
       });
     }

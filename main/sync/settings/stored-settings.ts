@@ -39,8 +39,7 @@ export function settingsOf(profile: ProfileDocument): JsonRecord {
 export function storeSettings(profile: ProfileDocument, before: JsonRecord, after: JsonRecord): void {
   const ids = new Map(profile.accounts.map((account) => [refFor(account), account.id]));
   for (const { name, kept } of ALL_SETTINGS) {
-    if (sameJson(before[name], after[name])) continue;
-    kept.write?.(profile, renamed(after[name], ids), renamed(before[name], ids));
+    if (!sameJson(before[name], after[name])) kept.write(profile, renamed(after[name], ids));
   }
 }
 

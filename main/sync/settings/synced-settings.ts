@@ -21,17 +21,7 @@ import {
   record,
   texts,
 } from './form.ts';
-import {
-  appearance,
-  folderMarks,
-  imagePolicies,
-  type Keeping,
-  keptAlike,
-  mailRules,
-  ownLooks,
-  senderNames,
-  sharedLooks,
-} from './profile-settings.ts';
+import { type Keeping, keptAlike, mailRules, ownLooks, senderNames } from './profile-settings.ts';
 import {
   badge,
   checked,
@@ -52,7 +42,7 @@ type Setting = {
   label: string;
   /** How the services store it, which serves reading and writing. */
   form: Box;
-  /** Where a profile keeps it, unless it is stored there in the same form, under the same name. */
+  /** How a profile keeps it, unless it is stored there in the same form, under the same name. */
   kept?: Keeping;
   /** Set if it travels in one way only, whatever mailbox it concerns. */
   only?: 'copy' | 'document';
@@ -62,7 +52,6 @@ type Setting = {
 export const SETTINGS = {
   appearance: {
     label: 'Тема и оформление',
-    kept: appearance,
     form: fields(
       eachOf(Object.keys(DEFAULT_APPEARANCE), (name, value) =>
         checked((normalizeAppearancePatch({ [name]: value }) as JsonRecord)[name]),
@@ -93,7 +82,6 @@ export const SETTINGS = {
   },
   externalImagePreferences: {
     label: 'Загрузка внешних изображений',
-    kept: imagePolicies,
     form: byMailbox(
       fields(
         {
@@ -107,7 +95,6 @@ export const SETTINGS = {
   },
   folderAppearances: {
     label: 'Оформление папок',
-    kept: folderMarks,
     form: byMailbox(record(fields(badge))),
   },
   notificationPreferences: {
@@ -168,7 +155,6 @@ export const SETTINGS = {
   railFavoriteAccounts: { label: 'Избранные аккаунты', form: mailboxes },
   mailboxAppearance: {
     label: 'Оформление ящиков',
-    kept: sharedLooks,
     only: 'document',
     form: byMailbox(
       fields(

@@ -10,14 +10,14 @@ import { type Agreement, alike, NOTHING } from '../settings/agreement.ts';
 import type { Differences } from '../settings/compare.ts';
 import { type Both, meet } from '../settings/meeting.ts';
 import { type ChosenSide, SharedSettingsConflict } from '../settings/settings-conflict.ts';
-import { refFor, renamed, settingsOf, valuesOf } from '../settings/stored-settings.ts';
+import { refFor, renamed, settingsOf, storeSettings, valuesOf } from '../settings/stored-settings.ts';
 import { isOnlyIn, labelOf } from '../settings/synced-settings.ts';
 import { type Address, isUnder } from '../settings/values.ts';
 import { mailboxOf } from '../settings/ways.ts';
 import { lastAgreement, movedFromCopy } from './last-agreement.ts';
 import type { SharedDocument } from './sealed-settings.ts';
 import type { SharedSettingsRecord, UnansweredWrites } from './shared-settings-record.ts';
-import { isSharedAlike, storeShared } from './store-shared.ts';
+import { isSharedAlike } from './store-shared.ts';
 
 export type FetchedDocument = { revision: number; document: SharedDocument };
 /** The user's choice, and the conflict that it is for. */
@@ -75,7 +75,10 @@ export function planMerge(
   // Storing an agreement now would make the rest of the older document look like changes.
   if (conflict && setBack) throw conflict;
 
-  const store = (target: ProfileDocument) => storeShared(target, meeting, found.pull);
+  const store = (target: ProfileDocument) => {
+    const settings = settingsOf(target);
+    storeSettings(target, settings, meeting.after(settings, found.pull));
+  };
   const after = { ...profile };
   store(after);
   const pushed = meeting.pushed(found.push);

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { lost, refused, unreachable } from '../../../tests/stand-ins/plays.ts';
-import { createSyncDevice, MAILBOXES, type SyncDevice } from '../../../tests/sync-device.ts';
+import { createSyncDevice, type SyncDevice } from '../../../tests/sync-device.ts';
 import { createSyncService, type SyncService } from '../../../tests/sync-service/sync-service.ts';
 import { workspaceDocument } from '../../../tests/sync-service/workspace-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
@@ -346,7 +346,7 @@ test("a mailbox's appearance and sender name are synced as soon as they are save
   await there.settings.refresh(true);
   const profile = await there.load();
   expect(there.settings.mailboxAppearance(profile)).toEqual({ 'b-1': { name: 'Работа', emoji: '' } });
-  expect(profile.sharedSenderDisplayNames?.entries).toEqual({ [MAILBOXES[0] ?? '']: 'Анна' });
+  expect(profile.senderDisplayNames).toEqual({ 'b-1': 'Анна' });
 
   const changedElsewhere = { accountId: 'b-1', appearance: { name: 'Дом' }, base: {} };
   await expect(there.settings.operations.setMailboxAppearance(changedElsewhere)).rejects.toThrow(
