@@ -1,5 +1,5 @@
 import type { ProfileStore } from '../main/profile/profile-document.ts';
-import { decryptRemoteVault, encryptedRemoteVault, lineageOf } from '../main/sync/server-copy/server-copy.ts';
+import { decryptRemoteVault, encryptedRemoteVault } from '../main/sync/server-copy/server-copy.ts';
 import { openSharedDocument, sealSharedDocument } from '../main/sync/shared-settings/sealed-settings.ts';
 import type { JsonRecord } from '../shared/records.ts';
 import { serverCopy } from './sync-service/server-copy.ts';
@@ -36,8 +36,7 @@ export async function editCopy(
   const record = serverCopy(service.user(EMAIL));
   if (record.payload === null) return;
   const copy = await decryptRemoteVault(record.payload, vaultKey);
-  const lineage = lineageOf(copy, record);
   if (change(copy) === false) return;
-  const payload = await encryptedRemoteVault({ ...copy, lineage }, vaultKey);
+  const payload = await encryptedRemoteVault(copy, vaultKey);
   Object.assign(record, { revision: record.revision + 1, payload });
 }

@@ -2,7 +2,7 @@ import type { CarryMailbox } from '../accounts/released-mailbox.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { FileDialogs, OpenAddress } from '../shell/desktop-shell.ts';
-import type { ChooseSignIn } from './server-copy/mailbox-choice.ts';
+import type { ChooseSignIn } from './server-copy/sign-in-choice.ts';
 import type { PendingPreview } from './server-copy/transfer-preview.ts';
 import type { SyncTransport } from './service/sync-transport.ts';
 import type { SessionKeeper } from './session/session-keeper.ts';

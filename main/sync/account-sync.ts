@@ -5,7 +5,7 @@ import { isIdentifier } from '../../shared/text.ts';
 import type { AccountSyncContext, AccountSyncSurroundings } from './account-sync-context.ts';
 import type { AutoSyncState } from './server-copy/account-auto-sync.ts';
 import { createAutomaticSync } from './server-copy/automatic-sync.ts';
-import { createSignInChoice } from './server-copy/mailbox-choice.ts';
+import { createSignInChoice } from './server-copy/sign-in-choice.ts';
 import { AUTO_INTERVAL_MS } from './server-copy/sync-attempt.ts';
 import { createTransfer } from './server-copy/transfer.ts';
 import { createPendingPreview } from './server-copy/transfer-preview.ts';
@@ -19,6 +19,7 @@ import { createManagedKeyRefresh } from './session/managed-key-refresh.ts';
 import { createSaveSession } from './session/save-session.ts';
 import { createSessionKeeper, isExpired } from './session/session-keeper.ts';
 import { createSignIn } from './session/sign-in.ts';
+import type { SyncSession } from './session/sync-session.ts';
 
 type Dependencies = AccountSyncSurroundings & {
   fetchImpl: typeof fetch;
@@ -81,7 +82,7 @@ export function createAccountSync(dependencies: Dependencies) {
       ...(token && userId && isIdentifier(userId) && { userId }),
       ...withoutAbsent({ lastSynced, legacyCopy, dataKeyLocked, dataKeyUnavailable }),
       ...withoutAbsent({ managedDataKeys, managedDataKey }),
-      ...(auto && { auto: publicAutoState(auto, automatic.isRunning()) }),
+      ...(auto && { auto: publicAutoState(auto, session, automatic.isRunning()) }),
     };
   }
 
@@ -118,8 +119,11 @@ export function createAccountSync(dependencies: Dependencies) {
 
 export type AccountSync = ReturnType<typeof createAccountSync>;
 
-function publicAutoState(state: AutoSyncState, isRunning: boolean): NonNullable<SyncPublicState['auto']> {
-  const { status, lastSynced, conflicts, settingsConflicts, error, retryAt } = state;
+function publicAutoState(
+  { status, conflicts, settingsConflicts, error, retryAt }: AutoSyncState,
+  { lastSynced }: SyncSession,
+  isRunning: boolean,
+): NonNullable<SyncPublicState['auto']> {
   return {
     status: isRunning ? 'syncing' : status,
     ...withoutAbsent({ lastSynced, conflicts, settingsConflicts, error, retryAt }),

@@ -9,18 +9,28 @@ export const withNext = (lineage: readonly string[], next: string): string[] =>
 export const withWrite = <Write>(unanswered: readonly Write[] = [], next: Write): Write[] =>
   [...unanswered, next].slice(-MAX_UNANSWERED);
 
+/** The state of a service's data. `lineage` lists the marks of all writes up to it, its own last. */
+type State = {
+  revision?: number | undefined;
+  lineage?: readonly string[] | undefined;
+  dataGeneration?: string | undefined;
+};
+
 /**
- * Returns whether the service was restored from a backup. `known`: it is back at a state that this computer has seen,
- * so every difference here is newer. `unknown`: others have written since, so differences were never agreed on.
- * `lineage` lists the marks of all writes up to the stored state, its own last.
+ * What can happen to a service's data, besides usual writes. `reset`: they were deleted. `known`: a backup brought back a
+ * state that this computer has seen, so every difference here is newer. `unknown`: others have written after that, so
+ * differences were never agreed on.
  */
-export function setBackTo(
-  {
-    revision: newest = 0,
-    lineage: seen = [],
-  }: { revision?: number | undefined; lineage?: readonly string[] | undefined },
-  { revision, lineage }: { revision: number; lineage: readonly string[] },
-): 'known' | 'unknown' | undefined {
+export type SyncEvent = 'reset' | 'known' | 'unknown';
+
+/** Returns what has happened since this computer last saw the data. */
+export function eventSince(
+  { revision: newest = 0, lineage: seen = [], dataGeneration }: State = {},
+  now: State & { revision: number; lineage: readonly string[] },
+): SyncEvent | undefined {
+  const { revision, lineage } = now;
+  const isAnew = dataGeneration === undefined ? revision < newest : dataGeneration !== now.dataGeneration;
+  if (isAnew && now.dataGeneration !== undefined) return 'reset';
   const last = seen.at(-1);
   // Older programs and other clients write no marks, and may drop earlier ones.
   const hasAllMarks = lineage.length === revision && revision < MAX_LINEAGE;
@@ -30,18 +40,6 @@ export function setBackTo(
     (hasAllMarks || seen.some((mark) => lineage.includes(mark)));
   if (revision >= newest && !isWithoutLast) return undefined;
   return revision === 0 || seen.includes(lineage.at(-1) ?? '') ? 'known' : 'unknown';
-}
-
-/** Returns whether the service's data were reset. If the generation is unknown, a lower revision shows it. */
-export function hasBegunAnew(
-  known: { dataGeneration?: string | undefined; revision?: number },
-  now: { dataGeneration?: string | undefined; revision: number },
-): boolean {
-  if (now.dataGeneration === undefined) return false;
-  if (known.dataGeneration !== undefined || known.revision === undefined) {
-    return known.dataGeneration !== now.dataGeneration;
-  }
-  return now.revision < known.revision;
 }
 
 export function readLineage(value: unknown): string[] {

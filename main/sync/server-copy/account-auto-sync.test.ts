@@ -1,13 +1,10 @@
 import { expect, test } from 'vitest';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { validateAccount } from '../../accounts/mail-account.ts';
-import {
-  fingerprints,
-  mergeLocalAccounts,
-  planAccounts,
-  preserveLocalOAuthGrant,
-  reviewedBaseline,
-} from './account-auto-sync.ts';
+import { sameJson } from '../../kit/input/json-document.ts';
+import { agreedAccounts, fingerprints, planAccounts } from './account-auto-sync.ts';
+import type { ChooseSignIn } from './sign-in-choice.ts';
+import { mergeLocalAccounts, preserveLocalOAuthGrant } from './taken-accounts.ts';
 
 const account = (displayName: string, more = {}) =>
   validateAccount({
@@ -18,8 +15,9 @@ const account = (displayName: string, more = {}) =>
     displayName,
     ...more,
   });
-const list = (displayName: string | undefined, id = 'a') =>
-  displayName === undefined ? [] : [account(displayName, { id })];
+/** The password is the name, too. */
+const list = (name: string | undefined, id = 'a') =>
+  name === undefined ? [] : [account(name, { id, password: name })];
 const baseOf = (local: string | undefined, remote: string | undefined) => ({
   local: fingerprints(list(local)),
   remote: fingerprints(list(remote)),
@@ -37,30 +35,37 @@ test.each<Case>([
   { here: 'Аня', base: SAME, does: 'nothing' },
   { here: 'Аня', base: ['Анна', undefined], does: 'push' },
   { here: 'Анна', base: ['Анна', undefined], does: 'nothing' },
-  { here: 'Анна', there: 'Аня', does: 'both' },
-  { here: 'Аня', there: 'Анюта', base: SAME, does: 'both' },
-  { here: 'Аня', there: 'Анна', base: SAME, does: 'us' },
-  { here: 'Анна', there: 'Аня', base: SAME, does: 'them' },
+  { here: 'Анна', there: 'Аня', does: 'both changed' },
+  { here: 'Аня', there: 'Анюта', base: SAME, does: 'both changed' },
+  { here: 'Аня', there: 'Анна', base: SAME, does: 'push' },
+  { here: 'Анна', there: 'Аня', base: SAME, does: 'they changed' },
   { here: 'Анна', there: 'Аня', base: ['Анна', 'Аня'], does: 'nothing' },
-])('an account "$here" here and "$there" on the server after $base: $does', ({ here, there, base, does }) => {
-  const [local, remote] = [list(here), list(there, 'server')];
-  const plan = planAccounts(local, remote, base && baseOf(...base));
-  const isPushed = plan.remoteAfter.length > remote.length;
-  const done = [isPushed && 'push', plan.pull.length && 'pull', plan.differing[0]?.changedBy];
-  expect(done.filter(Boolean).join() || 'nothing').toBe(does);
-  // Local ids never leave this computer.
-  expect(plan.remoteAfter.map(({ id }) => id)).toEqual(
-    isPushed ? [expect.any(String)] : remote.map(({ id }) => id),
-  );
-  expect(plan.remoteAfter).not.toContainEqual(expect.objectContaining({ id: 'a' }));
-  if (does === 'push') expect(plan.remoteAfter).toMatchObject([{ displayName: here }]);
-  if (does === 'pull') expect(mergeLocalAccounts(local, plan.pull)).toMatchObject([{ displayName: there }]);
+])(
+  'an account "$here" here and "$there" on the server after $base: $does',
+  async ({ here, there, base, does }) => {
+    const [local, remote] = [list(here), list(there, 'server')];
+    const asked: string[] = [];
+    const choose: ChooseSignIn = async (_ours, _theirs, prefersTheirs) => {
+      asked.push(prefersTheirs ? 'they changed' : 'both changed');
+      return undefined;
+    };
+    const plan = await planAccounts(local, remote, base && baseOf(...base), choose);
+    const isPushed = !sameJson(fingerprints(plan.remoteAfter), fingerprints(remote));
+    const done = [isPushed && 'push', plan.pull.length && 'pull', ...asked];
+    expect(done.filter(Boolean).join() || 'nothing').toBe(does);
+    // Local ids never leave this computer.
+    expect(plan.remoteAfter.map(({ id }) => id)).toEqual(
+      there ? ['server'] : plan.remoteAfter.map(() => expect.any(String)),
+    );
+    expect(plan.remoteAfter).not.toContainEqual(expect.objectContaining({ id: 'a' }));
+    if (does === 'push') expect(plan.remoteAfter).toMatchObject([{ password: here }]);
+    if (does === 'pull') expect(mergeLocalAccounts(local, plan.pull)).toMatchObject([{ displayName: there }]);
 
-  // Differences that the user has reviewed are settled; only accounts that the server never had are still pushed.
-  const reviewed = planAccounts(local, remote, reviewedBaseline(base && baseOf(...base), local, remote));
-  expect(reviewed).toMatchObject({ pull: [], differing: [] });
-  expect(reviewed.remoteAfter.length).toBe(plan.remoteAfter.length);
-});
+    // Once the differences are settled, nothing is left to do.
+    const settled = agreedAccounts(base && baseOf(...base), local, remote, []);
+    expect(await planAccounts(local, remote, settled, choose)).toMatchObject({ pull: [], open: [] });
+  },
+);
 
 const link = { id: 'c', ownerId: 'u', status: 'connected', revision: 1 };
 const managed = (connection = {}) =>
@@ -102,9 +107,11 @@ test.each<{ what: string; one: MailAccount; other: MailAccount; travels: boolean
   expect(first !== second).toBe(travels);
 });
 
-test('two accounts with one address are refused', () => {
+test('two accounts with one address are refused', async () => {
   const twice = [account('Анна'), account('Анна', { id: 'b', email: 'anna@mail.ru' })];
-  expect(() => planAccounts(twice, [])).toThrow('В хранилище повторяется почтовый адрес.');
+  await expect(planAccounts(twice, [], undefined, async () => undefined)).rejects.toThrow(
+    'В хранилище повторяется почтовый адрес.',
+  );
 });
 
 test('an incoming account keeps the sign-in that this computer has', () => {

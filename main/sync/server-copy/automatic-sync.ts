@@ -6,7 +6,6 @@ import type { AccountSyncContext } from '../account-sync-context.ts';
 import { createOneRun } from '../one-run.ts';
 import { syncFailure } from '../service/sync-failures.ts';
 import { checkSession } from '../session/session-keeper.ts';
-import { keepBaselines, startAuto } from './baselines.ts';
 import { AUTO_INTERVAL_MS, createSyncAttempt } from './sync-attempt.ts';
 
 const MAILBOX_SYNC_WAIT_MS = 3_000;
@@ -50,19 +49,14 @@ export function createAutomaticSync(context: AccountSyncContext, runEnded: () =>
           throw new UserError('Некорректная настройка автоматической синхронизации.');
         }
         if (!enabled) {
-          await mutate((profile) => {
-            // Keeps mailboxes that are changed during the pause from taking the service's version.
-            keepBaselines(profile, profile.sync ?? {});
-            delete profile.sync?.auto;
-          });
+          await mutate(({ sync }) => void delete sync?.auto);
           return;
         }
         const session = await usableSession({ requireDataKey: true });
-        await mutate((profile) => {
-          checkSession(profile.sync, session);
-          if (profile.sync?.revision !== session.revision) throw syncFailure('AUTO_SYNC_INTERRUPTED');
-          keepBaselines(profile, session);
-          startAuto(profile);
+        await mutate(({ sync }) => {
+          checkSession(sync, session);
+          if (sync?.revision !== session.revision) throw syncFailure('AUTO_SYNC_INTERRUPTED');
+          Object.assign(sync ?? {}, { auto: { status: 'ready' } });
         });
         await runAuto(true);
       },

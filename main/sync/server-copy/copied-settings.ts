@@ -1,37 +1,27 @@
-import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { JsonRecord } from '../../../shared/records.ts';
 import { chosenLook, type MailboxLook } from '../../accounts/mail-account.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { type Agreement, NOTHING } from '../settings/agreement.ts';
-import type { Differences, Terms } from '../settings/compare.ts';
+import type { Terms } from '../settings/compare.ts';
 import { type Both, meet } from '../settings/meeting.ts';
 import { refFor, settingsOf, storeSettings, withChanges } from '../settings/stored-settings.ts';
-import { sectionOf } from '../settings/synced-settings.ts';
 import { type Address, addressOf, type Change, stepsOf } from '../settings/values.ts';
 import { mailboxOf, waysOf } from '../settings/ways.ts';
+import type { OpenedCopy } from './server-copy.ts';
 
-type Copy = {
-  /** The mailboxes that both sides have, and those whose look in the copy is known. */
-  both: readonly MailAccount[];
-  readable: readonly MailAccount[];
-  copied: JsonRecord | undefined;
-  agreed: Agreement | undefined;
-};
+export type CopyContent = Pick<OpenedCopy, 'accounts' | 'settings'>;
 
-/** The settings that travel in the server copy. */
-export function copiedSettings(
-  profile: ProfileDocument,
-  { both, readable, copied = {}, agreed: known = NOTHING }: Copy,
-) {
-  const refs = new Set(both.map(refFor));
+/** The settings that travel in the server copy. Of its accounts, `copy` has those that this computer has, too. */
+export function copiedSettings(profile: ProfileDocument, copy: CopyContent, known: Agreement = NOTHING) {
+  const refs = new Set(copy.accounts.map(refFor));
   const wayOf = waysOf(profile);
   const isCopied = (address: Address, value?: unknown) => {
     const mailbox = mailboxOf(address, value);
     return wayOf(address, value) !== 'document' && (mailbox === undefined || refs.has(mailbox));
   };
   const here = settingsOf(profile);
-  const there = { ...copied, mailboxes: looksOf(both, readable) };
+  const there = settingsIn(copy);
   const meeting = meet(here, there, known, isCopied);
   const { own, theirs, stored } = meeting;
   const valueAt = (address: Address) => own.get(address) ?? theirs.get(address);
@@ -43,47 +33,42 @@ export function copiedSettings(
     const elsewhere = profile.workspaceSync?.agreed?.local ?? {};
     return meeting.compare({ local: met(known.local), remote: met(known.remote) }, { ...terms, elsewhere });
   };
-  const after = (settings: JsonRecord, pull: readonly Change[]) =>
-    meeting.after(settings, withoutLooks(pull));
 
   return {
-    plan(terms: Terms): Differences & { isPulled: boolean } {
-      const found = compare(terms);
-      const push = found.push.filter(([address]) => !isMoving(address));
+    /** Returns the changes for a profile, and what its server copy has then. Copies keep the looks in the accounts. */
+    plan(terms: Terms) {
+      const { pull, push, open } = compare(terms);
+      const sent = push.filter(([address]) => !isMoving(address));
+      const { mailboxes, ...settings } = withChanges(there, withNamed(sent, stored));
       return {
-        ...found,
-        push: withNamed(push, stored),
-        open: found.open.filter((address) => !isMoving(address)),
-        isPulled: !sameJson(after(here, found.pull), here),
+        pull,
+        isPulled: !sameJson(meeting.after(here, pull), here),
+        open: open.filter((address) => !isMoving(address)),
+        settings,
+        looks: mailboxes as Record<string, MailboxLook>,
       };
     },
-    pushed: (push: readonly Change[]) => withChanges(copied, withoutLooks(push)),
     store(target: ProfileDocument, pull: readonly Change[]): void {
       const settings = settingsOf(target);
-      storeSettings(target, settings, after(settings, pull));
+      storeSettings(target, settings, meeting.after(settings, pull));
     },
-    look(place: 'here' | 'there', changes: readonly Change[], account: MailAccount): MailboxLook {
-      const looks = changes.filter(([address]) => sectionOf(address) === 'mailboxes');
-      const { mailboxes } = withChanges(place === 'here' ? here : there, looks) as {
-        mailboxes: Record<string, MailboxLook>;
-      };
-      return mailboxes[refFor(account)] ?? chosenLook(account);
-    },
-    /** After the user has reviewed the differences, they count as settled. */
-    reviewed: (): Agreement => meeting.agreed(known, { own: meeting.before, theirs }, compare({}).open),
-    agreed: (): Agreement => meeting.agreed(known, { own: meeting.before, theirs }),
+    /** Returns all that the copy has changed, for a review by the user. */
+    offered: () => compare({ chosen: 'theirs', keepsUnchanged: true }).pull,
+    /** `reviewed`: changes that the user has seen. Where he kept a difference, it counts as settled. */
+    agreed: (reviewed: readonly Change[] = []): Agreement =>
+      meeting.agreed(
+        known,
+        { own: meeting.before, theirs },
+        reviewed.map(([address]) => address),
+      ),
   };
 }
 
-/** The looks of the mailboxes in the copy. `null` can't be read. */
-const looksOf = (both: readonly MailAccount[], readable: readonly MailAccount[]) =>
-  Object.fromEntries(
-    both.map((account) => [refFor(account), readable.includes(account) ? chosenLook(account) : null]),
-  );
-
-/** The accounts themselves are stored with their looks, in the profile and in the copy. */
-const withoutLooks = (changes: readonly Change[]) =>
-  changes.filter(([address]) => sectionOf(address) !== 'mailboxes');
+/** Returns all settings of a copy, with the looks from its accounts. */
+export const settingsIn = ({ accounts, settings }: CopyContent): JsonRecord => ({
+  ...settings,
+  mailboxes: Object.fromEntries(accounts.map((account) => [refFor(account), chosenLook(account)])),
+});
 
 /** A group or signature can be the document's, and what names it the copy's. The copy is given both, as it may be read first. */
 function withNamed(push: readonly Change[], { own, theirs }: Both): Change[] {

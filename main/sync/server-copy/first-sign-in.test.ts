@@ -13,7 +13,6 @@ import { writeFolderAppearances } from '../../settings/folder-appearances.ts';
 import { accountImagePolicy } from '../../settings/image-policies.ts';
 import { writePortableAppearance } from '../../settings/portable-appearance.ts';
 import { SYNC_ORIGIN } from '../service/sync-origin.ts';
-import { fingerprints } from './account-auto-sync.ts';
 import { changeWithoutPublishing } from './unpublished-changes.ts';
 
 async function settle(computers: readonly SyncComputer[]) {
@@ -42,22 +41,6 @@ test('after a data reset, an old computer only uploads what is changed on it aft
   expect(await addresses(fresh)).toEqual(['home@mail.ru', 'work@mail.ru']);
 });
 
-test("a mailbox that an earlier version didn't upload reaches the other computers", async () => {
-  const service = createSyncService();
-  const first = createSyncComputer(service, { accounts: [mailbox('home@mail.ru')] });
-  await first.signIn('register');
-  await first.mutate(({ accounts, sync }) => {
-    accounts.push(mailbox('work@mail.ru'));
-    const { base, published, ...auto } = sync?.auto ?? { status: 'ready' };
-    const local = fingerprints(accounts);
-    Object.assign(sync ?? {}, { auto: { ...auto, base: { local, remote: { ...base?.remote } } } });
-  });
-  const second = createSyncComputer(service);
-  await second.signIn();
-  await settle([first, second]);
-  expect(await addresses(second)).toEqual(['home@mail.ru', 'work@mail.ru']);
-});
-
 test('a profile whose agreement an earlier version has written loses nothing and asks nothing', async () => {
   const service = createSyncService();
   const marks = { Счета: { emoji: '🧾' }, Работа: { emoji: '📁' } };
@@ -70,8 +53,7 @@ test('a profile whose agreement an earlier version has written loses nothing and
   await second.signIn();
   await settle([first, second]);
   await second.mutate((profile) => {
-    const known = { folderAppearances: 'the hash of a whole section' };
-    Object.assign(profile.sync?.auto ?? {}, { settingsBase: { local: known, remote: known } });
+    delete profile.syncedCopy;
     const [id = ''] = Object.keys(profile.folderAppearances ?? {});
     profile.folderAppearances = { [id]: { ...marks, Дом: { emoji: '🏠' } } };
   });

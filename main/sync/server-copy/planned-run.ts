@@ -1,141 +1,129 @@
-import type { JsonRecord } from '../../../shared/records.ts';
-import { chosenLook } from '../../accounts/mail-account.ts';
+import { withLookOf } from '../../accounts/mail-account.ts';
+import type { CarryMailbox } from '../../accounts/released-mailbox.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { setBackTo } from '../lineage.ts';
+import { eventSince, type SyncEvent } from '../lineage.ts';
 import type { SyncSession } from '../session/sync-session.ts';
-import type { Agreement } from '../settings/agreement.ts';
-import { refFor, settingsOf, valuesIn } from '../settings/stored-settings.ts';
+import { agreementAfter, alike, hashesOf } from '../settings/agreement.ts';
+import { refFor, settingsOf, valuesIn, valuesOf } from '../settings/stored-settings.ts';
+import { labelOf, sectionOf } from '../settings/synced-settings.ts';
+import type { Address } from '../settings/values.ts';
+import { mailboxOf } from '../settings/ways.ts';
 import {
-  type AccountsPlan,
   type AutoSyncState,
+  addressOf,
+  agreedAccounts,
   fingerprints,
   planAccounts,
-  withFormer,
 } from './account-auto-sync.ts';
-import { agreedBaselines, type Baselines } from './baselines.ts';
-import { copiedSettings } from './copied-settings.ts';
-import { type ChooseSignIn, type MailboxPlan, settleMailboxes } from './mailbox-choice.ts';
-import { isOneOf, lineageOf, type OpenedCopy, type ServerCopy } from './server-copy.ts';
-
-declare module '../../profile/profile-document.ts' {
-  interface ProfileDocument {
-    /** Server copies that may have arrived without an answer, the newest last. */
-    syncCopiesWritten?: WrittenCopy[];
-  }
-}
-
-/** The state at the start of a run. The run stores nothing if any of it has changed. */
-export type RunStart = { session: SyncSession; auto: AutoSyncState; generation: number };
-
-type WrittenCopy = Omit<Baselines, 'published'> & { seal: string };
+import { copiedSettings, settingsIn } from './copied-settings.ts';
+import type { CopyAgreement } from './copy-record.ts';
+import { isOneOf, type OpenedCopy } from './server-copy.ts';
+import type { ChooseSignIn } from './sign-in-choice.ts';
+import { takeAccounts } from './taken-accounts.ts';
 
 export type PlannedRun = {
-  started: RunStart;
-  profile: ProfileDocument;
-  read: ServerCopy;
-  remote: OpenedCopy;
-  known: Baselines;
-  accounts: MailboxPlan;
-  travelling: ReturnType<typeof copiedSettings>;
-  settings: ReturnType<ReturnType<typeof copiedSettings>['plan']>;
-  /** The settings of the server copy after the run. */
-  nextSettings: JsonRecord | undefined;
+  /** The server copy after the run. */
+  next: OpenedCopy;
+  changesCopy: boolean;
+  changesProfile: boolean;
+  /** The settings that the profile takes over. */
+  sections: string[];
+  /** What the user must decide. Everything else is synced. */
+  questions: Partial<AutoSyncState>;
+  /** Returns whether a profile still has the accounts and settings that were compared. */
+  isSameLocal(profile: ProfileDocument): boolean;
+  store(profile: ProfileDocument, carryMailbox: CarryMailbox): void;
+  /** Returns the agreement once the service has the copy. `isStored`: the profile has taken over its part. */
+  agreed(profile: ProfileDocument, isStored: boolean): CopyAgreement;
 };
 
+/** Compares a profile with the server copy. */
 export async function planRun(
   profile: ProfileDocument,
-  started: RunStart,
-  read: ServerCopy,
+  { dataGeneration }: SyncSession,
+  revision: number,
   remote: OpenedCopy,
   chooseSignIn: ChooseSignIn,
 ): Promise<PlannedRun> {
-  const { session, auto } = started;
-  const lineage = lineageOf(remote, read);
+  const { syncedCopy } = profile;
+  const { lineage, unread } = remote;
   // Another computer may have written a copy based on ours before our answer arrived.
-  const written = profile.syncCopiesWritten?.findLast(({ seal }) => lineage.includes(seal));
-  const setBack = setBackTo(
-    { revision: session.revision, lineage: profile.syncCopiesSeen },
-    { revision: read.revision, lineage },
-  );
-  const known: Baselines = setBack
-    ? baselinesOfOlder(profile, auto, remote, setBack === 'known')
-    : (written ?? auto);
-  const isPublished = Boolean(written ?? auto.published);
-  const accounts = planAccounts(profile.accounts, remote.accounts, known.base, isPublished);
-  const travelling = settingsOfBoth(profile, accounts, remote, remote.settings, known.settingsBase);
-  const settings = travelling.plan({
-    isFirst: !known.base,
-    keepsUnchanged: session.dataGeneration !== undefined && isPublished,
+  const written = syncedCopy?.written?.findLast(({ seal }) => lineage.includes(seal));
+  const event = eventSince(syncedCopy, { revision, lineage, dataGeneration });
+  const known = event ? agreedAfter(event, profile, remote) : (written ?? syncedCopy?.agreed);
+
+  // Mailboxes that only another version can read in the copy aren't compared.
+  const ours = profile.accounts.filter((account) => !isOneOf(unread, account));
+  const accounts = await planAccounts(ours, remote.accounts, known?.accounts, chooseSignIn);
+  const pulled = accounts.pull.map(addressOf);
+  const here = new Set([...ours.map(addressOf), ...pulled]);
+  const compared = (now: ProfileDocument, copy: Pick<OpenedCopy, 'accounts' | 'settings'>) => {
+    const both = copy.accounts.filter((account) => here.has(addressOf(account)));
+    return copiedSettings(now, { ...copy, accounts: both }, known?.settings);
+  };
+  const travelling = compared(profile, { accounts: accounts.remoteAfter, settings: remote.settings });
+  const { pull, isPulled, open, settings, looks } = travelling.plan({
+    isFirst: !known,
+    keepsUnchanged: dataGeneration !== undefined,
   });
-  const nextSettings = travelling.pushed(settings.push);
-  const settled = await settleMailboxes(
-    accounts,
-    {
-      open: settings.open,
-      of: (side, account) => travelling.look(side, side === 'here' ? settings.pull : settings.push, account),
-    },
-    chooseSignIn,
-  );
-  const unread = profile.accounts.filter((account) => isOneOf(remote.unread, account));
-  settled.open.push(...unread.map(({ email }) => email.toLowerCase()));
-  return { started, profile, read, remote, known, accounts: settled, travelling, settings, nextSettings };
-}
+  const next = {
+    ...remote,
+    settings,
+    accounts: accounts.remoteAfter.map((account) => withLookOf(account, looks[refFor(account)] ?? account)),
+  };
 
-function baselinesOfOlder(
-  { accounts: ours }: ProfileDocument,
-  { base }: AutoSyncState,
-  { accounts, settings }: OpenedCopy,
-  isKnown: boolean,
-): Baselines {
-  if (isKnown)
-    return agreedBaselines(
-      accounts,
-      valuesIn({
-        ...settings,
-        mailboxes: Object.fromEntries(accounts.map((one) => [refFor(one), chosenLook(one)])),
-      }),
-    );
-  const here = fingerprints(ours);
-  const removed = Object.entries(base?.remote ?? {}).filter(([address]) => here[address] === undefined);
-  return { base: { local: {}, remote: Object.fromEntries(removed) } };
-}
-
-/** Compares the settings of the mailboxes that both sides have after the run. */
-function settingsOfBoth(
-  profile: ProfileDocument,
-  { localBefore, pull, remoteAfter }: Omit<AccountsPlan, 'differing'>,
-  { unread }: OpenedCopy,
-  copied: JsonRecord | undefined,
-  agreed: Agreement | undefined,
-) {
-  const here = new Set([...Object.keys(localBefore), ...pull.map(([address]) => address)]);
-  const both = remoteAfter.filter(({ email }) => here.has(email.toLowerCase()));
-  const readable = both.filter((account) => !isOneOf(unread, account));
-  return copiedSettings(profile, { both, readable, copied, agreed });
-}
-
-export function isSameLocal(now: ProfileDocument, { profile, accounts }: PlannedRun): boolean {
-  return (
-    sameJson(fingerprints(now.accounts), accounts.localBefore) &&
-    sameJson(settingsOf(now), settingsOf(profile))
-  );
-}
-
-/** Returns the baselines once the service has the planned copy. With `awaited`, incoming changes aren't stored here yet. */
-export function agreedBy(
-  { known, remote, accounts, nextSettings }: PlannedRun,
-  profile: ProfileDocument,
-  { awaited }: { awaited: boolean },
-) {
-  const { open, pull, remoteAfter } = accounts;
-  const changed = awaited ? [...open, ...pull.map(([address]) => address)] : open;
-  const travelling = settingsOfBoth(profile, accounts, remote, nextSettings, known.settingsBase);
   return {
-    base: {
-      local: withFormer(fingerprints(profile.accounts), known.base?.local, open),
-      remote: withFormer(fingerprints(remoteAfter), known.base?.remote, changed),
+    next,
+    changesCopy:
+      !sameJson(fingerprints(next.accounts), fingerprints(remote.accounts)) ||
+      !sameJson(settings, remote.settings ?? {}),
+    changesProfile: accounts.pull.length > 0 || isPulled,
+    sections: [...new Set(pull.map(([address]) => sectionOf(address)))],
+    questions: questionsAbout(open, profile),
+    isSameLocal: (now) =>
+      sameJson(fingerprints(now.accounts), fingerprints(profile.accounts)) &&
+      sameJson(settingsOf(now), settingsOf(profile)),
+    store(target, carryMailbox) {
+      takeAccounts(target, accounts.pull, carryMailbox);
+      travelling.store(target, pull);
     },
-    settingsBase: travelling.agreed(),
+    agreed(now, isStored) {
+      const differing = [
+        ...accounts.open,
+        ...now.accounts.filter((one) => isOneOf(unread, one)).map(addressOf),
+      ];
+      return {
+        accounts: agreedAccounts(
+          known?.accounts,
+          now.accounts,
+          next.accounts,
+          isStored ? differing : [...differing, ...pulled],
+        ),
+        settings: compared(now, next).agreed(),
+      };
+    },
+  };
+}
+
+function agreedAfter(event: SyncEvent, profile: ProfileDocument, remote: OpenedCopy): CopyAgreement {
+  const here = fingerprints(profile.accounts);
+  const former = Object.entries(profile.syncedCopy?.agreed?.accounts.remote ?? {});
+  const removed = Object.fromEntries(former.filter(([address]) => here[address] === undefined));
+  return {
+    // After a backup the mail servers decide about sign-ins, and a mailbox that was removed here doesn't return.
+    accounts: event === 'reset' ? alike(here) : { local: {}, remote: removed },
+    settings: agreementAfter(event, hashesOf(valuesOf(profile)), hashesOf(valuesIn(settingsIn(remote)))),
+  };
+}
+
+function questionsAbout(open: readonly Address[], { accounts }: ProfileDocument): Partial<AutoSyncState> {
+  if (open.length === 0) return {};
+  const isLook = (address: Address) => sectionOf(address) === 'mailboxes';
+  const mailboxes = open.filter(isLook).map((address) => mailboxOf(address));
+  return {
+    status: 'conflict',
+    conflicts: accounts.filter((account) => mailboxes.includes(refFor(account))).map(({ email }) => email),
+    settingsConflicts: [...new Set(open.filter((address) => !isLook(address)).map(labelOf))],
   };
 }

@@ -107,6 +107,37 @@ test('a removed mailbox gets its signature back when connected again, and others
   for (const computer of computers) expect(await signatures(computer)).toMatchObject({ [SHARED]: 'Прежняя' });
 });
 
+test.each(['signed out', 'not syncing'])(
+  'a mailbox that was removed and added again while %s takes its signature from no other computer',
+  async (state) => {
+    const service = createSyncService();
+    const account = validateAccount({ id: 'home', provider: 'mailru', email: HOME, password: 'x' });
+    const [first, second] = [
+      createSyncComputer(service, { accounts: [account] }),
+      createSyncComputer(service),
+    ];
+    await first.signIn('register');
+    await sign(first, HOME, 'Прежняя');
+    await first.sync();
+    await second.signIn();
+    if (state === 'signed out') await second.operations.syncLogout();
+    else await second.operations.syncConfigureAuto({ enabled: false });
+    const removal = createAccountRemoval({
+      ...second.store,
+      signIns: [],
+      localCopies: [],
+      changeWithoutPublishing,
+    });
+    const { accounts } = await second.load();
+    await removal.operations.removeAccount(accounts[0]?.id ?? '');
+    await second.mutate((profile) => void profile.accounts.push({ ...account, id: 'again' }));
+    if (state === 'signed out') await second.signIn();
+    else await second.operations.syncConfigureAuto({ enabled: true });
+    await settle([second, first]);
+    for (const computer of [first, second]) expect(await signatures(computer)).toEqual({ [HOME]: 'Прежняя' });
+  },
+);
+
 test("a damaged setting doesn't hide that a mailbox was disconnected", async () => {
   const { computers, connection } = await start({ hasOther: true });
   const [{ load, mutate, cloudMail }] = computers;

@@ -2,7 +2,6 @@ import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { withoutAccountGrant } from '../../accounts/mail-account.ts';
-import { sameJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { readLineage, withNext } from '../lineage.ts';
 import {
@@ -18,7 +17,7 @@ export type OpenedCopy = {
   settings: JsonRecord | undefined;
   /** Accounts that only another version of the program can read. */
   unread: readonly JsonRecord[];
-  /** The seals of all copies before this one, the newest last. */
+  /** The seals of all copies up to this one, which is the last. */
   lineage: string[];
 };
 
@@ -36,7 +35,7 @@ export function encryptedRemoteVault(
   vaultKey: string,
 ): Promise<SyncPayloadEnvelope> {
   const document = {
-    accounts: accounts.filter((account) => !isOneOf(unread, account)).map(withoutAccountGrant),
+    accounts: accounts.map(withoutAccountGrant),
     unread: [...unread],
     ...(settings && Object.keys(settings).length > 0 && { settings }),
     ...(lineage.length > 0 && { lineage }),
@@ -44,40 +43,22 @@ export function encryptedRemoteVault(
   return encryptSyncPayload(document, vaultKey);
 }
 
+/** Opens a server copy. One that doesn't exist yet is empty. */
 export async function decryptRemoteVault(payload: unknown, vaultKey: string): Promise<OpenedCopy> {
+  if (payload === null) return { accounts: [], unread: [], settings: undefined, lineage: [] };
   const { accounts, unread = [], settings, lineage } = await decryptSyncPayload(payload, vaultKey);
-  return { accounts, unread, settings: settings as JsonRecord | undefined, lineage: readLineage(lineage) };
+  // The authentication tag is unique for each sealed copy.
+  const { tag } = payload as SyncPayloadEnvelope;
+  return {
+    accounts,
+    unread,
+    settings: settings as JsonRecord | undefined,
+    lineage: withNext(readLineage(lineage), tag),
+  };
 }
 
 export const isOneOf = (accounts: readonly JsonRecord[], { email }: MailAccount) =>
   accounts.some((other) => String(other.email).toLowerCase() === email.toLowerCase());
-
-/** Opens server copies and caches the last one, because deriving its key takes 32 MB of memory. */
-export function createCopyOpening() {
-  let last: { payload: unknown; vaultKey: string; copy: OpenedCopy } | undefined;
-  return {
-    async open(payload: unknown, vaultKey: string): Promise<OpenedCopy> {
-      const isSame = last?.vaultKey === vaultKey && sameJson(last.payload, payload);
-      const copy = last && isSame ? last.copy : await decryptRemoteVault(payload, vaultKey);
-      last = { payload, vaultKey, copy };
-      // Callers may change the copy.
-      return structuredClone(copy);
-    },
-    forget(): void {
-      last = undefined;
-    },
-  };
-}
-
-/** Returns the authentication tag, which is unique for each sealed copy. */
-export const sealOf = (payload: unknown): string | undefined =>
-  isRecord(payload) && typeof payload.tag === 'string' ? payload.tag : undefined;
-
-/** Returns the lineage for a successor of this copy, which ends with the copy's own seal. */
-export function lineageOf({ lineage }: OpenedCopy, { payload }: ServerCopy): string[] {
-  const seal = sealOf(payload);
-  return seal === undefined ? lineage : withNext(lineage, seal);
-}
 
 /** Pauses the first download of all mail if the profile's first accounts came from the service. */
 export function pauseFirstArchive(profile: ProfileDocument, countBefore: number): void {

@@ -1,33 +1,30 @@
 import { randomUUID } from 'node:crypto';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
-import type { JsonRecord } from '../../../shared/records.ts';
 import type { TransferPreview } from '../../../shared/sync/operations.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { mailOAuthType, withoutAccountGrant } from '../../accounts/mail-account.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { SyncSession } from '../session/sync-session.ts';
-import { settingsOf } from '../settings/stored-settings.ts';
 import { labelOf, sectionOf } from '../settings/synced-settings.ts';
 import type { Change } from '../settings/values.ts';
-import { isSetUpAlike } from './account-auto-sync.ts';
+import { addressOf, isSetUpAlike } from './account-auto-sync.ts';
 import { copiedSettings } from './copied-settings.ts';
-import type { ServerCopy } from './server-copy.ts';
+import type { OpenedCopy, ServerCopy } from './server-copy.ts';
 
 const PREVIEW_LIFETIME_MS = 10 * 60 * 1000;
 
 export type TransferEntry = {
-  /** The lower-case address, by which accounts are matched. */
-  key: string;
   previous: MailAccount | undefined;
   account: MailAccount;
   status: 'new' | 'changed' | 'unchanged';
 };
-export type PulledCopy = ServerCopy & { settings: JsonRecord | undefined; session: SyncSession };
+export type PulledCopy = ServerCopy & OpenedCopy & { session: SyncSession };
 export type PendingTransfer = {
   id: string;
+  /** The profile that was compared. */
+  profile: ProfileDocument;
   entries: TransferEntry[];
   remote: PulledCopy | undefined;
-  localSettings: JsonRecord | undefined;
   incomingSettings: Change[];
 };
 
@@ -65,49 +62,30 @@ export function compareWithProfile(
   accounts: readonly MailAccount[],
   remote: PulledCopy | undefined,
 ): PendingTransfer {
-  const local = new Map(profile.accounts.map((account) => [account.email.toLowerCase(), account]));
+  const local = new Map(profile.accounts.map((account) => [addressOf(account), account]));
   const entries = accounts.map((incoming): TransferEntry => {
-    const key = incoming.email.toLowerCase();
-    const known = local.get(key);
-    const previous = known && withoutAccountGrant(known);
+    const previous = local.get(addressOf(incoming));
     const account = withoutAccountGrant(incoming);
     const status = !previous ? 'new' : isSetUpAlike(account, previous) ? 'unchanged' : 'changed';
-    return { key, previous, account, status };
+    return { previous, account, status };
   });
-  if (new Set(entries.map(({ key }) => key)).size < entries.length) {
+  if (new Set(accounts.map(addressOf)).size < accounts.length) {
     throw new UserError('В хранилище повторяется почтовый адрес. Создайте новую резервную копию.');
   }
-  return { id: randomUUID(), entries, remote, ...compareSettings(profile, remote?.settings, accounts) };
+  const offered = remote ? reviewedSettings(profile, remote).offered() : [];
+  return {
+    id: randomUUID(),
+    profile,
+    entries,
+    remote,
+    // The accounts are reviewed with their looks.
+    incomingSettings: offered.filter(([address]) => sectionOf(address) !== 'mailboxes'),
+  };
 }
 
-export const reviewedSettings = (
-  profile: ProfileDocument,
-  accounts: readonly MailAccount[],
-  copied: JsonRecord,
-) =>
-  copiedSettings(profile, {
-    both: accounts,
-    readable: accounts,
-    copied,
-    agreed: profile.sync?.auto?.settingsBase,
-  });
-
-/** With automatic sync, only conflicts need a review. */
-function compareSettings(
-  profile: ProfileDocument,
-  copied: JsonRecord | undefined,
-  accounts: readonly MailAccount[],
-) {
-  if (!copied) return { localSettings: undefined, incomingSettings: [] };
-  const travelling = reviewedSettings(profile, accounts, copied);
-  const pull = (takesCopy: boolean) =>
-    travelling.plan({ chosen: takesCopy ? 'theirs' : undefined, keepsUnchanged: true }).pull;
-  const unasked = new Set((profile.sync?.auto ? pull(false) : []).map((change) => JSON.stringify(change)));
-  const incoming = pull(true).filter(
-    (change) => !unasked.has(JSON.stringify(change)) && sectionOf(change[0]) !== 'mailboxes',
-  );
-  return { localSettings: settingsOf(profile), incomingSettings: incoming };
-}
+/** While automatic sync is on, changes of this computer alone are still published, and so need no review. */
+export const reviewedSettings = (profile: ProfileDocument, remote: PulledCopy) =>
+  copiedSettings(profile, remote, profile.sync?.auto && profile.syncedCopy?.agreed?.settings);
 
 export function publicPreview({ id, entries, incomingSettings }: PendingTransfer): TransferPreview {
   const settings = [...new Set(incomingSettings.map(([address]) => labelOf(address)))];

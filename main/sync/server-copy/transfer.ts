@@ -8,19 +8,15 @@ import { saveFile } from '../../kit/files/save-file.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { AccountSyncContext } from '../account-sync-context.ts';
+import { withNext } from '../lineage.ts';
 import { decryptSyncPayload, encryptSyncPayload } from '../sealing/sync-payload-envelope.ts';
 import { checkSession } from '../session/session-keeper.ts';
+import { alike, hashesOf } from '../settings/agreement.ts';
 import { captureSettings, settingsOf, valuesOf } from '../settings/stored-settings.ts';
 import { sectionOf } from '../settings/synced-settings.ts';
-import { isSetUpAlike, reviewedBaseline } from './account-auto-sync.ts';
-import { agreedBaselines, noteAgreement } from './baselines.ts';
-import {
-  checkRemote,
-  decryptRemoteVault,
-  encryptedRemoteVault,
-  pauseFirstArchive,
-  sealOf,
-} from './server-copy.ts';
+import { addressOf, agreedAccounts, fingerprints, isSameSignIn } from './account-auto-sync.ts';
+import { noteAgreement } from './copy-record.ts';
+import { checkRemote, decryptRemoteVault, encryptedRemoteVault, pauseFirstArchive } from './server-copy.ts';
 import { takeAccounts } from './taken-accounts.ts';
 import {
   compareWithProfile,
@@ -63,10 +59,9 @@ export function createTransfer(context: AccountSyncContext) {
   }
 
   /** The incoming password may be outdated, so that of this computer stays until the mail server has accepted the other. */
-  async function withWorkingSignIn({ key, account }: TransferEntry): Promise<MailAccount> {
-    const ours = (await load()).accounts.find(({ email }) => email.toLowerCase() === key);
-    if (!ours || isSetUpAlike(withLookOf(ours, account), account)) return account;
-    return withLookOf((await chooseSignIn(ours, account, true)) ?? ours, account);
+  async function withWorkingSignIn({ previous, account }: TransferEntry): Promise<MailAccount> {
+    if (!previous || isSameSignIn(previous, account)) return account;
+    return withLookOf((await chooseSignIn(previous, account, true)) ?? previous, account);
   }
 
   return {
@@ -80,14 +75,16 @@ export function createTransfer(context: AccountSyncContext) {
       const { accounts } = profile;
       const settings = captureSettings(profile);
       const values = valuesOf(profile);
-      const payload = await encryptedRemoteVault({ accounts, settings }, session.vaultKey ?? '');
+      const lineage = profile.syncedCopy?.lineage ?? [];
+      const payload = await encryptedRemoteVault({ accounts, settings, lineage }, session.vaultKey ?? '');
       checkSession(await current(), session);
       const body = { baseRevision: session.revision ?? 0, payload };
       const { revision } = checkRemote(await request(session, '/v1/vault', { method: 'PUT', body }));
       await mutate((changed) => {
         checkSession(changed.sync, session);
-        const newest = { revision: Math.max(changed.sync?.revision ?? 0, revision), seal: payload.tag };
-        noteAgreement(changed, newest, { ...agreedBaselines(accounts, values), published: true });
+        const newest = Math.max(changed.sync?.revision ?? 0, revision);
+        const agreed = { accounts: alike(fingerprints(accounts)), settings: alike(hashesOf(values)) };
+        noteAgreement(changed, { revision: newest, lineage: withNext(lineage, payload.tag) }, agreed);
       });
       return { revision };
     },
@@ -101,8 +98,8 @@ export function createTransfer(context: AccountSyncContext) {
           'На сервере пока нет копии. Сначала отправьте аккаунты и настройки с другого компьютера.',
         );
       }
-      const { accounts, settings } = await decryptRemoteVault(remote.payload, session.vaultKey ?? '');
-      return prepare(began, accounts, { ...remote, settings, session });
+      const copy = await decryptRemoteVault(remote.payload, session.vaultKey ?? '');
+      return prepare(began, copy.accounts, { ...remote, ...copy, session });
     },
 
     async applyTransfer({ id, replaceEmails, applySettings = true }) {
@@ -112,28 +109,23 @@ export function createTransfer(context: AccountSyncContext) {
       if (transfer.remote) await requireUnchangedServer(transfer, transfer.remote);
       const sections = applySettings ? transfer.incomingSettings.map(([address]) => sectionOf(address)) : [];
       const replaced = transfer.entries.filter(({ account }) => replaceEmails.includes(account.email));
-      const replacing = await Promise.all(
-        replaced.map(async (entry) => [entry.key, await withWorkingSignIn(entry)] as const),
-      );
+      const replacing = await Promise.all(replaced.map(withWorkingSignIn));
       const result = await mutate((profile) => {
         if (preview.current() !== transfer) throw staleTransfer();
         if (transfer.remote) requireSameCopy(profile, transfer.remote);
-        if (sections.length > 0 && !sameJson(settingsOf(profile), transfer.localSettings)) {
-          throw staleTransfer();
-        }
+        const isSame =
+          sameJson(fingerprints(profile.accounts), fingerprints(transfer.profile.accounts)) &&
+          (sections.length === 0 || sameJson(settingsOf(profile), settingsOf(transfer.profile)));
+        if (!isSame) throw staleTransfer();
         const countBefore = profile.accounts.length;
-        requireSameAccounts(profile, transfer);
         const added = transfer.entries.filter(({ status }) => status === 'new');
-        const adding = added.map(({ key, account }) => [key, account] as const);
-        takeAccounts(profile, [...adding, ...replacing], carryMailbox);
+        takeAccounts(profile, [...added.map(({ account }) => account), ...replacing], carryMailbox);
         if (transfer.remote) {
           pauseFirstArchive(profile, countBefore);
-          const all = transfer.entries.map(({ account }) => account);
-          const { settings } = transfer.remote;
-          if (settings && sections.length > 0) {
-            reviewedSettings(profile, all, settings).store(profile, transfer.incomingSettings);
+          if (applySettings) {
+            reviewedSettings(profile, transfer.remote).store(profile, transfer.incomingSettings);
           }
-          settlePull(profile, transfer, transfer.remote);
+          settlePull(profile, transfer.remote);
         }
         return {
           added: added.length,
@@ -199,32 +191,16 @@ function requireChoices(
   if (!isValid) throw new UserError('Некорректный выбор аккаунтов для замены.');
 }
 
-function requireSameAccounts({ accounts }: ProfileDocument, { entries }: PendingTransfer): void {
-  const now = new Map(accounts.map((account) => [account.email.toLowerCase(), withoutAccountGrant(account)]));
-  const isSame = entries.every(({ key, previous }) => sameJson(now.get(key), previous));
-  if (!isSame) throw staleTransfer();
-}
-
-/** Stores the baselines after a review. Changes of this computer alone are still pushed. */
-function settlePull(profile: ProfileDocument, { entries }: PendingTransfer, remote: PulledCopy): void {
-  const { sync, accounts } = profile;
-  const { base: former, settingsBase, published } = sync?.auto ?? {};
-  const incoming = entries.map(({ account }) => account);
-  const base = reviewedBaseline(former, accounts, incoming);
-  // The review doesn't cover sign-ins; the mail server decides about them in the next run.
-  for (const { key, account } of entries) {
-    const local = accounts.find(({ email }) => email.toLowerCase() === key);
-    if (local && !isSetUpAlike(withLookOf(local, account), account)) {
-      delete base.local[key];
-      delete base.remote[key];
-    }
-  }
-  const reviewed = remote.settings
-    ? reviewedSettings(profile, incoming, remote.settings).reviewed()
-    : settingsBase;
-  const seen = { revision: remote.revision, seal: sealOf(remote.payload) };
-  const settled = { ...(reviewed && { settingsBase: reviewed }), ...(published && { published }) };
-  noteAgreement(profile, seen, { base, ...settled });
+/** Stores the agreement after a review. It doesn't cover sign-ins: the mail server decides about them in the next run. */
+function settlePull(profile: ProfileDocument, remote: PulledCopy): void {
+  const { accounts, syncedCopy } = profile;
+  const theirs = new Map(remote.accounts.map((account) => [addressOf(account), account]));
+  const open = accounts.filter((ours) => !isSameSignIn(ours, theirs.get(addressOf(ours)))).map(addressOf);
+  const travelling = reviewedSettings(profile, remote);
+  noteAgreement(profile, remote, {
+    accounts: agreedAccounts(syncedCopy?.agreed?.accounts, accounts, remote.accounts, open),
+    settings: travelling.agreed(travelling.offered()),
+  });
 }
 
 async function readVaultFile(path: string): Promise<unknown> {

@@ -1,7 +1,6 @@
 import { UserError } from '../../../shared/user-error.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { AccountSyncContext } from '../account-sync-context.ts';
-import { keepBaselines, startAuto } from '../server-copy/baselines.ts';
 import { checkRemote } from '../server-copy/server-copy.ts';
 import { keepDataKey } from './data-key.ts';
 import { isExpired } from './session-keeper.ts';
@@ -34,13 +33,16 @@ export function createSaveSession({ context, syncNow, renewDeviceSession }: Depe
         throw new UserError('Вход в аккаунт синхронизации прерван. Повторите вход.');
       }
       keepDataKey(profile);
-      keepBaselines(profile, profile.sync ?? {});
       activateSyncProfile(profile, { email, userId });
       profile.syncProfileOrigin = origin;
       if (!legacyCopy) noteDerivedCredential(profile, email);
       if (managedDataKey) delete profile.syncRecoveryKey;
-      profile.sync = { ...session, revision, remoteNeedsPull: payload !== null };
-      if (canSync) startAuto(profile);
+      profile.sync = {
+        ...session,
+        revision,
+        remoteNeedsPull: payload !== null,
+        ...(canSync && { auto: { status: 'ready' } }),
+      };
       return canSync && dataGeneration && profile.workspaceSync?.dataGeneration !== dataGeneration;
     });
 

@@ -2,7 +2,6 @@ import { isSecretText } from '../../../shared/text.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
-import { keepBaselines } from '../server-copy/baselines.ts';
 import { syncFailure } from '../service/sync-failures.ts';
 import { keepDataKey } from './data-key.ts';
 import type { SyncSession } from './sync-session.ts';
@@ -23,7 +22,6 @@ export function createSessionKeeper({ load, mutate, origin, isProduction, onEnde
       if (!session || !sameSession(session, snapshot)) return false;
       if (session.userId) profile.syncProfileOwner = session.userId;
       keepDataKey(profile);
-      keepBaselines(profile, session);
       profile.sync = {
         ...(session.email !== undefined && { email: session.email }),
         ...(!isProduction && { serverUrl: origin }),

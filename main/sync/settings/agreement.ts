@@ -1,8 +1,9 @@
 import { hash } from 'node:crypto';
 import { stableJson } from '../../kit/input/json-document.ts';
+import type { SyncEvent } from '../lineage.ts';
 import { type Address, isOrder, isUnder, joined, keysIn, UNREAD, type Values } from './values.ts';
 
-type Hashes = Readonly<Record<Address, string>>;
+export type Hashes = Readonly<Record<Address, string>>;
 /** What this computer and a service last agreed on, value by value. Both halves differ where the user kept a difference. */
 export type Agreement = { local: Hashes; remote: Hashes };
 export const NOTHING: Agreement = { local: {}, remote: {} };
@@ -22,15 +23,21 @@ export function hashOf(value: unknown): string | undefined {
 
 export const isSame = (one: unknown, other: unknown) => one === other || hashOf(one) === hashOf(other);
 
-/** The agreement of two sides that both have these values. */
-export function alike(values: Values): Agreement {
-  const hashes = Object.fromEntries(
+export const hashesOf = (values: Values): Hashes =>
+  Object.fromEntries(
     [...values].flatMap(([address, value]) => {
       const hash = isOrder(address) ? String(value) : hashOf(value);
       return hash === undefined ? [] : [[address, hash]];
     }),
   );
-  return { local: hashes, remote: hashes };
+
+/** The agreement of two sides that have the same. */
+export const alike = (hashes: Hashes): Agreement => ({ local: hashes, remote: hashes });
+
+/** What differs from the agreement is a change. So the agreement alone decides what a reset or a backup means. */
+export function agreementAfter(event: SyncEvent, own: Hashes, theirs: Hashes): Agreement {
+  if (event === 'reset') return alike(own);
+  return event === 'known' ? alike(theirs) : NOTHING;
 }
 
 /** Returns what both sides agree on now. Where they still differ, and outside of `isMet`, the former agreement stays. */
@@ -80,7 +87,7 @@ export function withSettled(
   const differing = [...new Set([...own.keys(), ...theirs.keys()])].filter(
     (address) => !isOrder(address) && places.some((place) => isUnder(place, address)),
   );
-  const hashesOf = (side: Values) =>
+  const settled = (side: Values) =>
     Object.fromEntries(differing.map((address) => [address, hashOf(side.get(address)) ?? '']));
-  return { local: { ...local, ...hashesOf(own) }, remote: { ...remote, ...hashesOf(theirs) } };
+  return { local: { ...local, ...settled(own) }, remote: { ...remote, ...settled(theirs) } };
 }

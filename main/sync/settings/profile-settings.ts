@@ -1,6 +1,6 @@
 import { isRecord } from '../../../shared/records.ts';
 import type { MailRule } from '../../../shared/rules/mail-rule.ts';
-import { chosenLook } from '../../accounts/mail-account.ts';
+import { chosenLook, type MailboxLook, withLookOf } from '../../accounts/mail-account.ts';
 import { membersOf, type ProfileDocument } from '../../profile/profile-document.ts';
 import { storeMailRules } from '../../rules/stored-mail-rules.ts';
 import { isHandedOver } from '../../settings/handed-over-rules.ts';
@@ -29,8 +29,11 @@ export const mailRules: Keeping = {
 /** Before a mailbox has a sender name, its own name is used. */
 export const senderNames: Keeping = { ...keptAlike('senderDisplayNames'), read: senderNamesForAccounts };
 
-/** The names and marks in the accounts themselves, which are stored with these. */
+/** The names and marks in the accounts themselves. */
 export const ownLooks: Keeping = {
   read: ({ accounts }) => Object.fromEntries(accounts.map((account) => [account.id, chosenLook(account)])),
-  write() {},
+  write(profile, next) {
+    const looks = next as Record<string, MailboxLook>;
+    profile.accounts = profile.accounts.map((account) => withLookOf(account, looks[account.id] ?? account));
+  },
 };

@@ -171,7 +171,7 @@ export const SETTINGS = {
     only: 'document',
     form: byMailbox((name) => checked(normalizeSenderDisplayName(name))),
   },
-  /** Compared here, and stored with the accounts. */
+  /** A server copy keeps them in its accounts. */
   mailboxes: {
     label: 'Ящики',
     kept: ownLooks,

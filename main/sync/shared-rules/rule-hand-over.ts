@@ -54,7 +54,7 @@ export function createRuleHandOver({ load, mutate, client, onHandoff }: Dependen
   ): Promise<SharedMailRulesSnapshot> {
     const theirs = checkedRules(snapshot);
     const profile = await load();
-    const { local, remote } = profile.sync?.auto?.settingsBase ?? NOTHING;
+    const { local, remote } = profile.syncedCopy?.agreed?.settings ?? NOTHING;
     const synced = new Set(Object.keys({ ...local, ...remote }).flatMap(stepsOf));
     const returned = mailboxes.filter(([, accountId]) => profile.mailRulesCloudAccounts?.[accountId] === '');
     const isOwn = ({ id, accountId }: MailRule) =>

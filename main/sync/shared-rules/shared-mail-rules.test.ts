@@ -7,6 +7,7 @@ import { connectMailbox } from '../../../tests/sync-service/connections.ts';
 import { keptRules } from '../../../tests/sync-service/mail-rules.ts';
 import { createSyncService, type SyncService } from '../../../tests/sync-service/sync-service.ts';
 import { connectedAccount, testAccount } from '../../../tests/test-account.ts';
+import { alike, NOTHING } from '../settings/agreement.ts';
 import { createSharedMailRules } from './shared-mail-rules.ts';
 
 const anna = { email: 'anna@example.test', password: 'anna-vhod-7' };
@@ -130,8 +131,8 @@ test.each([false, true])(
     await first.read();
     // By the next start the rules have been synced, which must not make them look like deleted ones.
     const synced = { 'mailRules\none': '1', 'mailRules\ntwo': '2' };
-    await first.store.mutate(({ sync }) => {
-      if (sync) sync.auto = { status: 'ready', settingsBase: { local: synced, remote: synced } };
+    await first.store.mutate((profile) => {
+      profile.syncedCopy = { agreed: { accounts: NOTHING, settings: alike(synced) } };
     });
     Object.assign(first, start(first.store));
     const rules = await first.read();

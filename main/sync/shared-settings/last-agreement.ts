@@ -40,7 +40,7 @@ export function movedFromCopy(
   connections: ReadonlyMap<string, string>,
   document: SharedDocument,
 ) {
-  const copied = profile.sync?.auto?.settingsBase?.local ?? {};
+  const copied = profile.syncedCopy?.agreed?.settings.local ?? {};
   const known = profile.workspaceSync?.accounts ?? {};
   const inDocument = (address: Address) =>
     addressOf(stepsOf(address).map((step) => connections.get(step) ?? step));

@@ -3,10 +3,9 @@ import type { JsonRecord } from '../../../shared/records.ts';
 import { sameJson, stableJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { accountRefs } from '../../settings/mailbox-scope.ts';
-import { hasBegunAnew, readLineage, setBackTo, withNext, withWrite } from '../lineage.ts';
-import { renewSettingsBase } from '../server-copy/baselines.ts';
+import { eventSince, readLineage, withNext, withWrite } from '../lineage.ts';
 import { changeWithoutPublishing } from '../server-copy/unpublished-changes.ts';
-import { type Agreement, alike, NOTHING } from '../settings/agreement.ts';
+import { agreementAfter, hashesOf } from '../settings/agreement.ts';
 import type { Differences } from '../settings/compare.ts';
 import { type Both, meet } from '../settings/meeting.ts';
 import { type ChosenSide, SharedSettingsConflict } from '../settings/settings-conflict.ts';
@@ -34,8 +33,6 @@ export type MergePlan = {
   /** Stored before the document is sent. */
   write(): UnansweredWrites['writes'][number];
   store(profile: ProfileDocument): void;
-  /** True if the service's data were reset. */
-  isReset: boolean;
 };
 
 export function planMerge(
@@ -46,8 +43,10 @@ export function planMerge(
   const { sync, workspaceSync: record } = profile;
   const { userId = '', dataGeneration } = sync ?? {};
   if (record && record.ownerId !== userId) throw new SharedSettingsConflict();
+  const lineage = readLineage(document.lineage);
   // A computer that has never shared settings contributes its own, even after a reset.
-  const isReset = Boolean(record && hasBegunAnew(record, { dataGeneration, revision }));
+  const event = eventSince(record, { revision, lineage, dataGeneration });
+  const isReset = event === 'reset';
   const refs = accountRefs(profile, isReset);
   // In the document mailboxes have the ids of their connections.
   const connections = new Map(
@@ -57,23 +56,24 @@ export function planMerge(
     }),
   );
   const there = fromDocument(document, connections);
-  const lineage = readLineage(document.lineage);
   const former = lastAgreement(profile, there, connections, lineage);
   const meeting = meet(settingsOf(profile), there, former, isSharedWith(connections));
   const moved = movedFromCopy(profile, connections, document);
 
-  const setBack = isReset ? undefined : setBackTo(record ?? {}, { revision, lineage });
-  const agreed = agreementAfter(isReset ? 'reset' : setBack, meeting) ?? moved.agreed(former, meeting);
+  const isSetBack = event !== undefined && !isReset;
+  const agreed = event
+    ? agreementAfter(event, hashesOf(meeting.own), hashesOf(meeting.theirs))
+    : moved.agreed(former, meeting);
   const compare = (side?: ChosenSide) =>
     meeting.compare(agreed, {
       isFirst: !record?.agreed,
       keepsUnchanged: true,
-      elsewhere: setBack ? {} : moved.copied,
+      elsewhere: isSetBack ? {} : moved.copied,
       chosen: side && (side === 'windows' ? 'own' : 'theirs'),
     });
   const { found, conflict, settled } = settleConflict(compare, meeting, resolution);
   // Storing an agreement now would make the rest of the older document look like changes.
-  if (conflict && setBack) throw conflict;
+  if (conflict && isSetBack) throw conflict;
 
   const store = (target: ProfileDocument) => {
     const settings = settingsOf(target);
@@ -112,7 +112,6 @@ export function planMerge(
     isSettled: !changesDocument && !changesProfile && sameJson(record, agreement),
     write: () => ({ mark, agreed: meeting.agreed(agreed, { own: meeting.before, theirs: outcome.theirs }) }),
     store,
-    isReset,
   };
 }
 
@@ -140,16 +139,6 @@ function toDocument(
   return renamed({ ...others, signatures }, connections);
 }
 
-/** What differs from the agreement is a change. So the agreement alone decides what a reset or a backup means. */
-function agreementAfter(
-  event: 'reset' | ReturnType<typeof setBackTo>,
-  { own, theirs }: Both,
-): Agreement | undefined {
-  if (event === 'reset') return alike(own);
-  if (event === 'known') return alike(theirs);
-  return event === 'unknown' ? NOTHING : undefined;
-}
-
 /** Applies the user's choice if it is for this conflict. */
 function settleConflict(
   compare: (side?: ChosenSide) => Differences,
@@ -171,7 +160,6 @@ function settleConflict(
 export function commitMerge(profile: ProfileDocument, plan: MergePlan, before: ProfileDocument): boolean {
   if (!sameJson(before.workspaceSync, profile.workspaceSync) || !isSharedAlike(before, profile)) return false;
   changeWithoutPublishing(profile, () => plan.store(profile));
-  if (plan.isReset) renewSettingsBase(profile);
   profile.workspaceSync = plan.record;
   delete profile.sharedSettingsUnanswered;
   return true;

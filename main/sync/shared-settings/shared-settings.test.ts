@@ -304,8 +304,7 @@ test("after a data reset the service's settings apply, and groups that only this
     search('отчёт')(profile);
     profile.accountGroups = [own];
     profile.railFavoriteAccounts = ['a-own', 'a-1'];
-    const settingsBase = { local: { savedSearches: 'old' }, remote: { savedSearches: 'old' } };
-    Object.assign(profile.sync ?? {}, { dataGeneration: 'new', auto: { status: 'ready', settingsBase } });
+    Object.assign(profile.sync ?? {}, { dataGeneration: 'new' });
     const ownerId = profile.sync?.userId ?? '';
     profile.workspaceSync = { ownerId, agreed: { local: {}, remote: {} }, dataGeneration: 'old' };
   });
@@ -317,8 +316,6 @@ test("after a data reset the service's settings apply, and groups that only this
     railFavoriteAccounts: ['a-own'],
     workspaceSync: { dataGeneration: 'new' },
   });
-  expect(profile.sync?.auto?.settingsBase?.remote).toEqual({ savedSearches: 'old' });
-  expect(Object.keys(profile.sync?.auto?.settingsBase?.local ?? {})).toContain(`savedSearches\n${SEARCH}`);
   const requests = service.requests.length;
   await here.settings.refresh(true);
   expect(routes().slice(requests)).toEqual([READ]);
