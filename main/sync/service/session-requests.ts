@@ -2,7 +2,6 @@ import type { ProfileStore } from '../../profile/profile-document.ts';
 import { isUsableSession, sameDataKey, sameSession } from '../session/session-keeper.ts';
 import type { SyncSession } from '../session/sync-session.ts';
 import { askService, type ServiceReply, type ServiceRequest } from './ask-service.ts';
-import { validateSyncOrigin } from './sync-origin.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
   origin: string;
@@ -18,9 +17,8 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
 };
 
 /** Sends a feature's requests. Answers that arrive after a sign-out or another user's sign-in are discarded. */
-export function createSessionRequests({ load, fetchImpl, needsDataKey, ...rest }: Dependencies) {
+export function createSessionRequests({ load, origin, fetchImpl, needsDataKey, ...rest }: Dependencies) {
   const { isServed = () => true, ownerChanged, unavailable = ownerChanged } = rest;
-  const origin = validateSyncOrigin(rest.origin);
   const isSame = needsDataKey ? sameDataKey : sameSession;
 
   const isUsable = (session: SyncSession | undefined): session is SyncSession =>
