@@ -16,15 +16,14 @@ import {
 
 const MAX_ATTEMPTS = 3;
 
-type Outcome = Pick<MergePlan, 'conflict' | 'changesProfile'>;
 /** `interrupted`: another session has replaced the one of this run. */
-type RunResult = Outcome | 'interrupted';
+type RunResult = MergePlan | 'interrupted';
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & { client: DocumentClient };
 
 export function createSettingsRun({ load, mutate, client }: Dependencies) {
   /** The last run that had nothing to store. Comparing thousands of settings again takes time. */
-  let settled: { profile: ProfileDocument; fetched: FetchedDocument; outcome: Outcome } | undefined;
+  let settled: { profile: ProfileDocument; fetched: FetchedDocument; plan: MergePlan } | undefined;
 
   /** Returns `outdated` if the profile has changed too much meanwhile. */
   async function attempt(session: SyncSession, resolution?: Resolution): Promise<RunResult | 'outdated'> {
@@ -34,13 +33,12 @@ export function createSettingsRun({ load, mutate, client }: Dependencies) {
     const profile = await load();
     if (!isCurrent(profile)) return 'interrupted';
     if (!resolution && settled?.profile === profile && sameJson(settled.fetched, fetched)) {
-      return settled.outcome;
+      return settled.plan;
     }
     const plan = planMerge(profile, fetched, resolution);
     if (plan.isSettled) {
-      const { conflict, changesProfile } = plan;
-      settled = { profile, fetched, outcome: { conflict, changesProfile } };
-      return settled.outcome;
+      settled = { profile, fetched, plan };
+      return plan;
     }
 
     // Sending inside the profile change would block all other changes.

@@ -21,12 +21,8 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   onChange(): void;
 };
 
-type Outcome = {
-  session: SyncSession;
-  failure: unknown;
-  error: string | undefined;
-  conflict: SharedSettingsConflict | undefined;
-};
+/** How the last run ended. */
+type Outcome = { session: SyncSession; failure: unknown };
 
 export function createSharedSettings(dependencies: Dependencies) {
   const { load, mutate, origin, fetchImpl, onChange } = dependencies;
@@ -60,10 +56,10 @@ export function createSharedSettings(dependencies: Dependencies) {
 
   function note(session: SyncSession, failure: unknown, changedProfile: boolean): void {
     const previous = outcome;
-    const conflict = failure instanceof SharedSettingsConflict && failure.fingerprint ? failure : undefined;
-    outcome = { session, failure, error: errorText(failure), conflict };
-    const { error, conflict: known } = previous ?? {};
-    const isNews = error !== outcome.error || known?.fingerprint !== conflict?.fingerprint;
+    outcome = { session, failure };
+    const isNews =
+      errorText(previous) !== errorText(outcome) ||
+      questionIn(previous)?.fingerprint !== questionIn(outcome)?.fingerprint;
     if (changedProfile || isNews) onChange();
   }
 
@@ -74,9 +70,9 @@ export function createSharedSettings(dependencies: Dependencies) {
   return {
     refresh,
 
-    error: (profile: ProfileDocument) => outcomeFor(profile)?.error,
-    conflict: (profile: ProfileDocument) => outcomeFor(profile)?.conflict !== undefined,
-    asked: (profile: ProfileDocument) => outcomeFor(profile)?.conflict?.settings ?? [],
+    error: (profile: ProfileDocument) => errorText(outcomeFor(profile)),
+    conflict: (profile: ProfileDocument) => questionIn(outcomeFor(profile)) !== undefined,
+    asked: (profile: ProfileDocument) => questionIn(outcomeFor(profile))?.settings ?? [],
     mailboxAppearance: mailboxAppearances,
 
     localChanged(before: ProfileDocument, after: ProfileDocument): void {
@@ -91,25 +87,21 @@ export function createSharedSettings(dependencies: Dependencies) {
         mutate,
         onChange,
         carry: () => runs.pending() ?? refresh(true),
-        conflictText: (profile) => (outcomeFor(profile)?.conflict ? outcomeFor(profile)?.error : undefined),
+        conflictText: (profile) => questionIn(outcomeFor(profile))?.message,
       }),
 
       async resolveWorkspaceConflict(side: unknown): Promise<void> {
         if (side !== 'windows' && side !== 'browser') throw new UserError('Выберите версию настроек почты.');
-        const seen = outcome;
+        const { fingerprint } = questionIn(outcome) ?? {};
         await runs.pending();
-        const profile = await load();
-        const isSame =
-          !runs.pending() &&
-          seen?.conflict &&
-          outcome?.conflict?.fingerprint === seen.conflict.fingerprint &&
-          sameDataKey(seen.session, profile.sync);
-        if (!isSame || !canShareSettings(profile)) throw new UserError(STALE_CHOICE);
-        chosen = { side, fingerprint: seen.conflict?.fingerprint ?? '' };
+        const now = questionIn(outcomeFor(await load()));
+        if (runs.pending() || !fingerprint || now?.fingerprint !== fingerprint)
+          throw new UserError(STALE_CHOICE);
+        chosen = { side, fingerprint };
         await runs.run(true);
         const settled = outcomeFor(await load());
         if (settled && settled.failure === undefined) return;
-        throw new UserError(settled?.error ?? STALE_CHOICE, { cause: settled?.failure });
+        throw new UserError(errorText(settled) ?? STALE_CHOICE, { cause: settled?.failure });
       },
     },
   };
@@ -117,8 +109,12 @@ export function createSharedSettings(dependencies: Dependencies) {
 
 const STALE_CHOICE = 'Настройки почты изменились. Проверьте актуальные данные и повторите действие.';
 
+/** Returns the conflict that the user can resolve by choosing a side. */
+const questionIn = ({ failure }: Partial<Outcome> = {}) =>
+  failure instanceof SharedSettingsConflict && failure.fingerprint ? failure : undefined;
+
 /** Older services have no shared settings (404), and an ended session (401) is reported elsewhere. */
-function errorText(failure: unknown): string | undefined {
+function errorText({ failure }: Partial<Outcome> = {}): string | undefined {
   if (failure === undefined) return undefined;
   if (failure instanceof SharedSettingsConflict) return failure.message;
   if (failure instanceof DocumentRequestError && [401, 404].includes(failure.status)) return undefined;
