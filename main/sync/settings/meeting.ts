@@ -2,7 +2,7 @@ import type { JsonRecord } from '../../../shared/records.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
 import { type Agreement, agreedOn, withSettled } from './agreement.ts';
 import { compare, type Differences, type Terms } from './compare.ts';
-import { withConsequences } from './consequences.ts';
+import { withConsequences, withDisplaced } from './consequences.ts';
 import { renamed, valuesIn, withChanges } from './stored-settings.ts';
 import { ALL, sectionOf } from './synced-settings.ts';
 import { twinsIn } from './twins.ts';
@@ -30,6 +30,8 @@ export function meet(
   const ours = renamed(here, twins);
   const all = twins.size > 0 ? valuesIn(ours) : stored.own;
   const both: Both = { own: met(all), theirs };
+  const valuesAfter = (settings: JsonRecord) =>
+    settings === ours ? both.own : settings === there ? theirs : met(valuesIn(settings));
 
   return {
     ...both,
@@ -39,26 +41,25 @@ export function meet(
     before,
     /** If a list would become too long, both sides keep theirs until the user has chosen one. */
     compare(agreed: Agreement, terms: Terms): Differences {
-      const found = withConsequences(
-        compare(both.own, theirs, agreed, terms),
-        both,
-        { own: ours, theirs: there },
-        terms,
-      );
+      const changes = compare(both.own, theirs, agreed, terms);
+      const wanted = terms.isFirst ? withDisplaced(changes, both.own) : changes;
       const full = new Set<Address>();
-      withChanges(ours, found.pull, full);
-      withChanges(there, found.push, full);
-      const { pull, ...others } = full.size === 0 ? found : withoutFull(found, [...full], both, terms.chosen);
-      return { ...others, pull: pull.flatMap((change) => withoutGroup(change, all, both.own)) };
+      const after = {
+        own: valuesAfter(withChanges(ours, wanted.pull, full)),
+        theirs: valuesAfter(withChanges(there, wanted.push, full)),
+      };
+      const found = withConsequences(wanted, both, after);
+      const fitting = full.size === 0 ? found : withoutFull(found, [...full], both, terms.chosen);
+      return { ...fitting, pull: fitting.pull.flatMap((change) => withoutGroup(change, all, both.own)) };
     },
-    /** Returns the settings of a profile after the meeting. */
+    /** Returns settings of this computer after the meeting. */
     after: (settings: JsonRecord, pull: readonly Change[]): JsonRecord =>
       withChanges(renamed(settings, twins), pull),
     pushed: (push: readonly Change[]): JsonRecord => withChanges(there, push),
     /** Returns the values of both sides once they have stored these settings. */
     outcome: (settings: JsonRecord, next: JsonRecord): Both => ({
-      own: sameJson(settings, here) ? before : met(valuesIn(settings)),
-      theirs: next === there ? theirs : met(valuesIn(next)),
+      own: sameJson(settings, here) ? before : valuesAfter(settings),
+      theirs: valuesAfter(next),
     }),
     /** `settled`: the user has decided there. What still has no room stays different. */
     agreed: (agreed: Agreement, { own, theirs }: Both, settled: readonly Address[] = []): Agreement =>
@@ -89,9 +90,12 @@ function withoutFull(
   const [wanted, given] = chosen === 'own' ? [own, theirs] : [theirs, own];
   const inFull = (side: Values) =>
     [...side].filter(([address, value]) => isFull(address) && value !== UNREAD);
-  const gone = inFull(given).filter(([address]) => !wanted.has(address));
-  const entries = new Set(gone.map(([address]) => entryAround(ALL, address)?.entry ?? address));
-  const replaced = [...[...entries].map((entry): Change => [entry, undefined]), ...inFull(wanted)];
+  const gone = inFull(given).flatMap(([address]) => {
+    if (wanted.has(address)) return [];
+    const { entry, head } = entryAround(ALL, address) ?? { entry: address, head: address };
+    return [wanted.has(head) ? address : entry];
+  });
+  const replaced = [...[...new Set(gone)].map((place): Change => [place, undefined]), ...inFull(wanted)];
   return chosen === 'own'
     ? { ...found, push: [...found.push, ...replaced], open }
     : { ...found, pull: [...found.pull, ...replaced], open };

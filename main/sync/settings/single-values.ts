@@ -46,13 +46,14 @@ export const readSignatureField = (name: string, value: unknown) => {
   return (signatures({ accounts: { a: account } }).accounts.a as JsonRecord)[name];
 };
 
-/** A search or rule of a mailbox that isn't here can't travel. */
-const ofMailbox = (id: string | undefined) => checked(id === undefined || isMailbox(id) ? true : undefined);
+/** Refuses what belongs to a mailbox that isn't here. */
+const unlessElsewhere = <Value>(value: Value, mailbox: string | undefined) =>
+  checked(mailbox === undefined || isMailbox(mailbox) ? value : undefined);
 export const search: Leaf = (stored) => {
-  const read = checked(publicSavedSearches([stored])[0]);
-  return ofMailbox(read.criteria.accountId) && read;
+  const [read] = publicSavedSearches([stored]);
+  return unlessElsewhere(read, read?.criteria.accountId);
 };
 export const rule: Leaf = (stored) => {
   const id = isRecord(stored) ? String(stored.accountId) : '';
-  return ofMailbox(id) && mailRules([stored], [{ id }], true)[0];
+  return unlessElsewhere(mailRules([stored], [{ id }], true)[0], id);
 };

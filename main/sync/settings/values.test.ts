@@ -2,6 +2,8 @@ import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { randomSettings } from '../../../tests/random-settings.ts';
 import { validateAccount } from '../../accounts/mail-account.ts';
+import { NOTHING } from './agreement.ts';
+import { meet } from './meeting.ts';
 import { settingsOf } from './stored-settings.ts';
 import { ALL_SETTINGS } from './synced-settings.ts';
 import { type Change, entryAround, isOrder, readValues, UNREAD, withValues } from './values.ts';
@@ -43,3 +45,23 @@ test.each(ALL_SETTINGS.map(({ name, form }) => [name, form] as const))(
     );
   },
 );
+
+test('if two lists are too long together, the chosen one replaces the other, and other versions keep their entries', () => {
+  const group = (number: number, more = {}) => ({
+    id: `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`,
+    name: `Группа ${number}`,
+    parentId: null,
+    accountIds: [],
+    ...more,
+  });
+  const groups = (from: number) => Array.from({ length: 60 }, (_, index) => group(from + index));
+  const newer = { id: 'newer', kind: 'newer' };
+  const here = { accountGroups: [newer, group(1, { emoji: '📁' }), ...groups(100)] };
+  const there = { accountGroups: [group(1), ...groups(200)] };
+  const meeting = meet(here, there, NOTHING, () => true);
+  expect(meeting.compare(NOTHING, {}).open).toEqual(['accountGroups']);
+  const { pull, push } = meeting.compare(NOTHING, { chosen: 'theirs' });
+  expect(push).toEqual([]);
+  const { accountGroups } = meeting.after(here, pull) as typeof here;
+  expect(accountGroups).toEqual([newer, ...there.accountGroups]);
+});

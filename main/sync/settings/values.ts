@@ -30,18 +30,16 @@ export function joined(first: readonly string[], second: readonly string[]): str
   return all;
 }
 
-const entriesIn = (
-  { keyOf }: Box,
-  stored: unknown,
-): [key: string | undefined, entry: unknown][] | undefined => {
+const inside = (at: Address, key: string): Address => (at ? `${at}\n${key}` : key);
+
+/** `key` is undefined for an entry that nobody can name. */
+type Entry = [key: string | undefined, stored: unknown];
+const entriesIn = ({ keyOf }: Box, stored: unknown): Entry[] | undefined => {
   if (keyOf) return Array.isArray(stored) ? stored.map((entry) => [keyOf(entry), entry]) : undefined;
   return isRecord(stored) ? Object.entries(stored) : undefined;
 };
 const usualAt = ({ empty }: Box, key: string) =>
   !Array.isArray(empty) && Object.hasOwn(empty, key) ? empty[key] : undefined;
-const isSet = (value: unknown, usual: unknown) =>
-  value !== undefined &&
-  !(value === usual || (Array.isArray(usual) && Array.isArray(value) && value.length === 0));
 const isWhole = (form: Form, stored: unknown) =>
   typeof form === 'function' ||
   (form.needs ?? []).every((field) => isRecord(stored) && stored[field] !== undefined);
@@ -63,16 +61,16 @@ function valuesAt(at: Address, form: Form, stored: unknown): Change[] {
     // Of two entries with one key the first counts.
     if (key === undefined || !inner || seen.has(key)) return [];
     seen.add(key);
-    if (!isSet(entry, usualAt(form, key))) return [];
-    const address = at ? `${at}\n${key}` : key;
+    if (entry === undefined || entry === usualAt(form, key)) return [];
     try {
-      return valuesAt(address, inner, entry);
+      return valuesAt(inside(at, key), inner, entry);
     } catch (error) {
       if (form.needs) throw error;
-      return [[address, UNREAD] as const];
+      return [[inside(at, key), UNREAD] as const];
     }
   });
-  return form.isOrdered ? [...values, [`${at}\n${ORDER}`, [...seen].join(' ')]] : values;
+  const isInOrder = form.isOrdered && seen.size > 0;
+  return isInOrder ? [...values, [`${at}\n${ORDER}`, [...seen].join(' ')]] : values;
 }
 
 /** A change inside a record or list. */
@@ -120,22 +118,22 @@ function changed(
 function changedEntries(
   at: Address,
   form: Box,
-  entries: readonly (readonly [string | undefined, unknown])[],
+  entries: readonly Entry[],
   changes: readonly Step[],
   full: Set<Address>,
 ): unknown {
   let next = new Map<string | number, unknown>();
   for (const [index, [key = index, entry]] of entries.entries()) if (!next.has(key)) next.set(key, entry);
-  for (const [key, inside] of Map.groupBy(changes, ([[key = '']]) => key)) {
+  for (const [key, parts] of Map.groupBy(changes, ([[key = '']]) => key)) {
     if (form.isOrdered && key === ORDER) {
-      next = inOrder(next, keysIn(inside.at(-1)?.[1]));
+      next = inOrder(next, keysIn(parts.at(-1)?.[1]));
       continue;
     }
     const inner = form.at(key);
-    if (!inner || (next.get(key) === undefined && isRemoval(inside))) continue;
-    const deeper = inside.map(([[, ...steps], value]): Step => [steps, value]);
+    if (!inner || (next.get(key) === undefined && isRemoval(parts))) continue;
+    const deeper = parts.map(([[, ...steps], value]): Step => [steps, value]);
     const former = next.get(key) ?? form.create?.(key);
-    const value = changed(at ? `${at}\n${key}` : key, inner, former, deeper, full);
+    const value = changed(inside(at, key), inner, former, deeper, full);
     const entry = value === undefined ? usualAt(form, key) : value;
     if (entry === undefined) next.delete(key);
     // A new member of a group that isn't there has no place.
@@ -160,7 +158,7 @@ export function entryAround(form: Form, address: Address): { entry: Address; hea
   let entry = '';
   for (const step of stepsOf(address)) {
     inner = typeof inner === 'object' ? inner.at(step) : undefined;
-    entry = entry ? `${entry}\n${step}` : step;
+    entry = inside(entry, step);
     if (typeof inner === 'object' && inner.needs) return { entry, head: `${entry}\n${inner.needs[0]}` };
   }
   return undefined;
