@@ -3,7 +3,7 @@ import { withoutAbsent } from '../../shared/records.ts';
 import type { SyncPublicState } from '../../shared/sync/public-state.ts';
 import { isIdentifier } from '../../shared/text.ts';
 import type { AccountSyncContext, AccountSyncSurroundings } from './account-sync-context.ts';
-import type { AutoSyncState } from './server-copy/account-auto-sync.ts';
+import type { AutoSyncState } from './server-copy/automatic-sync.ts';
 import { createAutomaticSync } from './server-copy/automatic-sync.ts';
 import { createSignInChoice } from './server-copy/sign-in-choice.ts';
 import { AUTO_INTERVAL_MS } from './server-copy/sync-attempt.ts';

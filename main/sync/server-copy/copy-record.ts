@@ -1,5 +1,5 @@
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import type { Agreement } from '../settings/agreement.ts';
+import { type Agreement, NOTHING } from '../settings/agreement.ts';
 
 declare module '../../profile/profile-document.ts' {
   interface ProfileDocument {
@@ -10,6 +10,7 @@ declare module '../../profile/profile-document.ts' {
 
 /** What this computer and the server copy last agreed on. For accounts the hashes stand under their addresses. */
 export type CopyAgreement = { accounts: Agreement; settings: Agreement };
+export const NEVER_AGREED: CopyAgreement = { accounts: NOTHING, settings: NOTHING };
 
 /** The last agreement with the server copy, and the state that the copy had then. */
 export type CopyRecord = {

@@ -9,15 +9,10 @@ import { refFor, settingsOf, valuesIn, valuesOf } from '../settings/stored-setti
 import { labelOf, sectionOf } from '../settings/synced-settings.ts';
 import type { Address } from '../settings/values.ts';
 import { mailboxOf } from '../settings/ways.ts';
-import {
-  type AutoSyncState,
-  addressOf,
-  agreedAccounts,
-  fingerprints,
-  planAccounts,
-} from './account-auto-sync.ts';
-import { copiedSettings, settingsIn } from './copied-settings.ts';
-import type { CopyAgreement } from './copy-record.ts';
+import { addressOf, agreedAccounts, fingerprints, planAccounts } from './accounts-plan.ts';
+import type { AutoSyncState } from './automatic-sync.ts';
+import { type CopyContent, copiedSettings, settingsIn } from './copied-settings.ts';
+import { type CopyAgreement, NEVER_AGREED } from './copy-record.ts';
 import { isOneOf, type OpenedCopy } from './server-copy.ts';
 import type { ChooseSignIn } from './sign-in-choice.ts';
 import { takeAccounts } from './taken-accounts.ts';
@@ -51,20 +46,22 @@ export async function planRun(
   // Another computer may have written a copy based on ours before our answer arrived.
   const written = syncedCopy?.written?.findLast(({ seal }) => lineage.includes(seal));
   const event = eventSince(syncedCopy, { revision, lineage, dataGeneration });
-  const known = event ? agreedAfter(event, profile, remote) : (written ?? syncedCopy?.agreed);
+  const known = event ? agreedAfter(event, profile, remote) : (written ?? syncedCopy?.agreed ?? NEVER_AGREED);
 
   // Mailboxes that only another version can read in the copy aren't compared.
   const ours = profile.accounts.filter((account) => !isOneOf(unread, account));
-  const accounts = await planAccounts(ours, remote.accounts, known?.accounts, chooseSignIn);
+  const accounts = await planAccounts(ours, remote.accounts, known.accounts, chooseSignIn);
+  const unknown = profile.accounts.filter((account) => isOneOf(unread, account)).map(addressOf);
   const pulled = accounts.pull.map(addressOf);
+
   const here = new Set([...ours.map(addressOf), ...pulled]);
-  const compared = (now: ProfileDocument, copy: Pick<OpenedCopy, 'accounts' | 'settings'>) => {
+  const compared = (now: ProfileDocument, copy: CopyContent) => {
     const both = copy.accounts.filter((account) => here.has(addressOf(account)));
-    return copiedSettings(now, { ...copy, accounts: both }, known?.settings);
+    return copiedSettings(now, { ...copy, accounts: both }, known.settings);
   };
   const travelling = compared(profile, { accounts: accounts.remoteAfter, settings: remote.settings });
   const { pull, isPulled, open, settings, looks } = travelling.plan({
-    isFirst: !known,
+    isFirst: known === NEVER_AGREED,
     keepsUnchanged: dataGeneration !== undefined,
   });
   const next = {
@@ -89,17 +86,9 @@ export async function planRun(
       travelling.store(target, pull);
     },
     agreed(now, isStored) {
-      const differing = [
-        ...accounts.open,
-        ...now.accounts.filter((one) => isOneOf(unread, one)).map(addressOf),
-      ];
+      const differing = [...accounts.open, ...unknown, ...(isStored ? [] : pulled)];
       return {
-        accounts: agreedAccounts(
-          known?.accounts,
-          now.accounts,
-          next.accounts,
-          isStored ? differing : [...differing, ...pulled],
-        ),
+        accounts: agreedAccounts(known.accounts, now.accounts, next.accounts, differing),
         settings: compared(now, next).agreed(),
       };
     },

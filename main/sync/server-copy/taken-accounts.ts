@@ -4,7 +4,7 @@ import { withLookOf, withoutAccountGrant } from '../../accounts/mail-account.ts'
 import type { CarryMailbox } from '../../accounts/released-mailbox.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { addressOf } from './account-auto-sync.ts';
+import { addressOf } from './accounts-plan.ts';
 
 /** Stores incoming accounts. Letters and queued changes stay with a mailbox whose sign-in or server changes. */
 export function takeAccounts(

@@ -7,7 +7,7 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { SyncSession } from '../session/sync-session.ts';
 import { labelOf, sectionOf } from '../settings/synced-settings.ts';
 import type { Change } from '../settings/values.ts';
-import { addressOf, isSetUpAlike } from './account-auto-sync.ts';
+import { addressOf, isSetUpAlike } from './accounts-plan.ts';
 import { copiedSettings } from './copied-settings.ts';
 import type { OpenedCopy, ServerCopy } from './server-copy.ts';
 

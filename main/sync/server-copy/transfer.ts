@@ -11,10 +11,10 @@ import type { AccountSyncContext } from '../account-sync-context.ts';
 import { withNext } from '../lineage.ts';
 import { decryptSyncPayload, encryptSyncPayload } from '../sealing/sync-payload-envelope.ts';
 import { checkSession } from '../session/session-keeper.ts';
-import { alike, hashesOf } from '../settings/agreement.ts';
+import { alike, hashesOf, NOTHING } from '../settings/agreement.ts';
 import { captureSettings, settingsOf, valuesOf } from '../settings/stored-settings.ts';
 import { sectionOf } from '../settings/synced-settings.ts';
-import { addressOf, agreedAccounts, fingerprints, isSameSignIn } from './account-auto-sync.ts';
+import { addressOf, agreedAccounts, fingerprints, isSameSignIn } from './accounts-plan.ts';
 import { noteAgreement } from './copy-record.ts';
 import { checkRemote, decryptRemoteVault, encryptedRemoteVault, pauseFirstArchive } from './server-copy.ts';
 import { takeAccounts } from './taken-accounts.ts';
@@ -198,7 +198,7 @@ function settlePull(profile: ProfileDocument, remote: PulledCopy): void {
   const open = accounts.filter((ours) => !isSameSignIn(ours, theirs.get(addressOf(ours)))).map(addressOf);
   const travelling = reviewedSettings(profile, remote);
   noteAgreement(profile, remote, {
-    accounts: agreedAccounts(syncedCopy?.agreed?.accounts, accounts, remote.accounts, open),
+    accounts: agreedAccounts(syncedCopy?.agreed?.accounts ?? NOTHING, accounts, remote.accounts, open),
     settings: travelling.agreed(travelling.offered()),
   });
 }

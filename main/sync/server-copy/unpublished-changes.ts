@@ -3,7 +3,7 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { Agreement, Hashes } from '../settings/agreement.ts';
 import { refFor, valuesOf } from '../settings/stored-settings.ts';
 import { mailboxOf } from '../settings/ways.ts';
-import { fingerprints } from './account-auto-sync.ts';
+import { fingerprints } from './accounts-plan.ts';
 
 /** Makes a change that the next run must not publish: one that isn't the user's, or only for this computer. */
 export function changeWithoutPublishing<Result>(profile: ProfileDocument, change: () => Result): Result {

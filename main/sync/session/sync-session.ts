@@ -1,5 +1,5 @@
 import { isRecord } from '../../../shared/records.ts';
-import type { AutoSyncState } from '../server-copy/account-auto-sync.ts';
+import type { AutoSyncState } from '../server-copy/automatic-sync.ts';
 import { SYNC_ORIGIN } from '../service/sync-origin.ts';
 
 declare module '../../profile/profile-document.ts' {

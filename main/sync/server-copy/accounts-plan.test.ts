@@ -2,7 +2,8 @@ import { expect, test } from 'vitest';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { validateAccount } from '../../accounts/mail-account.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
-import { agreedAccounts, fingerprints, planAccounts } from './account-auto-sync.ts';
+import { NOTHING } from '../settings/agreement.ts';
+import { agreedAccounts, fingerprints, planAccounts } from './accounts-plan.ts';
 import type { ChooseSignIn } from './sign-in-choice.ts';
 import { mergeLocalAccounts, preserveLocalOAuthGrant } from './taken-accounts.ts';
 
@@ -49,7 +50,7 @@ test.each<Case>([
       asked.push(prefersTheirs ? 'they changed' : 'both changed');
       return undefined;
     };
-    const plan = await planAccounts(local, remote, base && baseOf(...base), choose);
+    const plan = await planAccounts(local, remote, base ? baseOf(...base) : NOTHING, choose);
     const isPushed = !sameJson(fingerprints(plan.remoteAfter), fingerprints(remote));
     const done = [isPushed && 'push', plan.pull.length && 'pull', ...asked];
     expect(done.filter(Boolean).join() || 'nothing').toBe(does);
@@ -62,7 +63,7 @@ test.each<Case>([
     if (does === 'pull') expect(mergeLocalAccounts(local, plan.pull)).toMatchObject([{ displayName: there }]);
 
     // Once the differences are settled, nothing is left to do.
-    const settled = agreedAccounts(base && baseOf(...base), local, remote, []);
+    const settled = agreedAccounts(base ? baseOf(...base) : NOTHING, local, remote, []);
     expect(await planAccounts(local, remote, settled, choose)).toMatchObject({ pull: [], open: [] });
   },
 );
@@ -109,7 +110,7 @@ test.each<{ what: string; one: MailAccount; other: MailAccount; travels: boolean
 
 test('two accounts with one address are refused', async () => {
   const twice = [account('Анна'), account('Анна', { id: 'b', email: 'anna@mail.ru' })];
-  await expect(planAccounts(twice, [], undefined, async () => undefined)).rejects.toThrow(
+  await expect(planAccounts(twice, [], NOTHING, async () => undefined)).rejects.toThrow(
     'В хранилище повторяется почтовый адрес.',
   );
 });

@@ -3,23 +3,8 @@ import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { withLookOf, withoutAccountGrant } from '../../accounts/mail-account.ts';
 import { stableJson } from '../../kit/input/json-document.ts';
-import { type Agreement, type Hashes, NOTHING } from '../settings/agreement.ts';
+import type { Agreement, Hashes } from '../settings/agreement.ts';
 import type { ChooseSignIn } from './sign-in-choice.ts';
-
-/** The state of automatic sync; absent while it is off. */
-export type AutoSyncState = {
-  status: 'ready' | 'conflict' | 'error';
-  /** With status `conflict`: the account addresses and section labels that both sides changed. */
-  conflicts?: string[];
-  settingsConflicts?: string[];
-  /** With status `error`: the number of failed runs in a row, at most 6. */
-  failures?: number;
-  /** Unix time in milliseconds. */
-  retryAt?: number;
-  error?: string;
-  /** Written by old versions of the program. */
-  passphrase?: string;
-};
 
 export type AccountsPlan = {
   pull: MailAccount[];
@@ -40,7 +25,7 @@ export function fingerprints(accounts: readonly MailAccount[]): Record<string, s
 export async function planAccounts(
   localAccounts: readonly MailAccount[],
   serverAccounts: readonly MailAccount[],
-  agreed: Agreement = NOTHING,
+  agreed: Agreement,
   chooseSignIn: ChooseSignIn,
 ): Promise<AccountsPlan> {
   const [here, there] = [fingerprints(localAccounts), fingerprints(serverAccounts)];
@@ -74,7 +59,7 @@ export async function planAccounts(
 
 /** Returns what both sides agree on now. For the accounts in `open`, the former agreement stays. */
 export const agreedAccounts = (
-  former: Agreement = NOTHING,
+  former: Agreement,
   localAccounts: readonly MailAccount[],
   serverAccounts: readonly MailAccount[],
   open: readonly string[],
