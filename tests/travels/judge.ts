@@ -223,8 +223,10 @@ export function createJudge() {
       const answers = asked.map((thing) => {
         const told = counting(thing).filter((change) => isOfOthers(change) && change.isTold);
         const own = seen.get(thing.text);
-        const isOwnKnown = own && counting(thing).includes(own) && told.length > 0 && !isCrowded(thing);
-        return { thing, told, wanted: isOwnKnown ? (takesTheirs ? told : [own]) : [] };
+        const isAbout = own && told.length > 0 && counting(thing).includes(own) && !isCrowded(thing);
+        // An earlier answer or the first meeting may have decided between these.
+        const isNew = ![own, ...told].some((change) => change?.isOpen || change?.isEarly);
+        return { thing, told, wanted: isAbout && isNew ? (takesTheirs ? told : [own]) : [] };
       });
       if (sections.includes('Почтовые правила')) orderJudge.settle();
       for (const thing of asked) {

@@ -32,7 +32,8 @@ export function storiesOf(played: readonly What[]): fc.Arbitrary<Story> {
   if (actions.length === 0) return anything;
   /** All computers change the same few settings while they are offline. */
   const apart = related.chain((few) => {
-    const known = fc.subarray([...everywhere('adds a mailbox'), ...everywhere('signs in')]);
+    const all = [...everywhere('adds a mailbox'), ...everywhere('signs in')];
+    const known = fc.oneof(fc.constant(all), fc.subarray(all));
     const set = fc.array(stepOf(few, 4), { minLength: 2, maxLength: 8, size: 'max' });
     const steps = fc
       .tuple(
