@@ -53,7 +53,7 @@ export function copiedSettings(profile: ProfileDocument, copy: CopyContent, know
       storeSettings(target, settings, meeting.after(settings, pull));
     },
     /** Returns all that the copy has changed, for a review by the user. */
-    offered: () => compare({ chosen: 'theirs', keepsUnchanged: true }).pull,
+    offered: () => compare({ chosen: 'theirs' }).pull,
     /** `reviewed`: changes that the user has seen. Where he kept a difference, it counts as settled. */
     agreed: (reviewed: readonly Change[] = []): Agreement =>
       meeting.agreed(

@@ -60,10 +60,7 @@ export async function planRun(
     return copiedSettings(now, { ...copy, accounts: both }, known.settings);
   };
   const travelling = compared(profile, { accounts: accounts.remoteAfter, settings: remote.settings });
-  const { pull, isPulled, open, settings, looks } = travelling.plan({
-    isFirst: known === NEVER_AGREED,
-    keepsUnchanged: dataGeneration !== undefined,
-  });
+  const { pull, isPulled, open, settings, looks } = travelling.plan({ isFirst: known === NEVER_AGREED });
   const next = {
     ...remote,
     settings,

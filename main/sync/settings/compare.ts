@@ -18,8 +18,6 @@ export type Differences = { pull: Change[]; push: Change[]; open: Address[] };
 export type Terms = {
   /** True at the first meeting: where both have a value, theirs wins. */
   isFirst?: boolean;
-  /** True if values that the other side never had are pushed only after a change. */
-  keepsUnchanged?: boolean;
   /** What was last agreed on by another way. If both sides have changed a value, the one that is still so gives way. */
   elsewhere?: Agreement['local'];
   /** The side that the user has chosen for every value that both have changed. */
@@ -87,7 +85,7 @@ function unitsOf(differing: readonly Address[], { own, theirs, agreed }: Sides):
 function winnerOf(
   parts: readonly Address[],
   { own, theirs, agreed }: Sides,
-  { elsewhere = {}, isFirst, keepsUnchanged, chosen }: Terms,
+  { elsewhere = {}, isFirst, chosen }: Terms,
 ): 'own' | 'theirs' | 'open' | undefined {
   const differsFrom = (side: Values, hashes: Agreement['local']) =>
     parts.some((part) => (hashOf(side.get(part)) ?? '') !== (hashes[part] ?? ''));
@@ -99,8 +97,7 @@ function winnerOf(
   }
   if (isOurs && isTheirs) return isFirst ? 'theirs' : (chosen ?? 'open');
   if (isTheirs) return 'theirs';
-  const isNews = parts.every((part) => !theirs.has(part) && agreed.remote[part] === undefined);
-  return isOurs || (isNews && !keepsUnchanged) ? 'own' : undefined;
+  return isOurs ? 'own' : undefined;
 }
 
 /** Returns the new order of a list, or undefined if both sides have the same. Theirs counts unless ours has moved an entry. */

@@ -67,7 +67,6 @@ export function planMerge(
   const compare = (side?: ChosenSide) =>
     meeting.compare(agreed, {
       isFirst: !record?.agreed,
-      keepsUnchanged: true,
       elsewhere: isSetBack ? {} : moved.copied,
       chosen: side && (side === 'windows' ? 'own' : 'theirs'),
     });
