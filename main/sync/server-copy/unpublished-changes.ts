@@ -7,7 +7,7 @@ import { fingerprints } from './accounts-plan.ts';
 
 /** Makes a change that the next run must not publish: one that isn't the user's, or only for this computer. */
 export function changeWithoutPublishing<Result>(profile: ProfileDocument, change: () => Result): Result {
-  const { accounts: before, syncedCopy } = profile;
+  const { accounts: before, syncedCopy, workspaceSync } = profile;
   if (!syncedCopy?.agreed) return change();
   const { accounts, settings } = syncedCopy.agreed;
   const known = fingerprints(before);
@@ -17,6 +17,10 @@ export function changeWithoutPublishing<Result>(profile: ProfileDocument, change
     accounts: followed(accounts, known, fingerprints(profile.accounts)),
     settings: isRemoved ? withoutRemoved(settings, profile, before) : settings,
   };
+  if (isRemoved && workspaceSync?.agreed) {
+    workspaceSync.agreed = withoutRemoved(workspaceSync.agreed, profile, before);
+    delete profile.sharedSettingsUnanswered;
+  }
   return result;
 }
 

@@ -24,11 +24,11 @@ export function mailboxOf(address: Address, value?: unknown): string | undefined
 export function waysOf(profile: ProfileDocument) {
   const { managedDataKey, userId } = profile.sync ?? {};
   const refs = managedDataKey && userId ? accountRefs(profile) : undefined;
-  const inDocument = profile.workspaceSync?.accounts ?? {};
+  const inDocument = profile.workspaceSync?.mailboxes ?? [];
   const connected = new Map(
     profile.accounts.flatMap((account) => {
       const id = refs?.get(account.id);
-      return id ? [[refFor(account), id in inDocument] as const] : [];
+      return id ? [[refFor(account), inDocument.includes(id)] as const] : [];
     }),
   );
   const handedOver = new Set(profile.accounts.filter(({ id }) => isHandedOver(profile, id)).map(refFor));

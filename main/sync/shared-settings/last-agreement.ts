@@ -2,31 +2,21 @@ import type { JsonRecord } from '../../../shared/records.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { type Agreement, NOTHING } from '../settings/agreement.ts';
 import type { Both } from '../settings/meeting.ts';
-import { refFor } from '../settings/stored-settings.ts';
 import { isOnlyIn, sectionOf } from '../settings/synced-settings.ts';
 import { type Address, addressOf, stepsOf, type Values } from '../settings/values.ts';
 import { mailboxOf } from '../settings/ways.ts';
 import type { SharedDocument } from './sealed-settings.ts';
 
-/** Returns what this computer and the document last agreed on. A mailbox that was removed here and added again has none. */
+/** Returns what this computer and the document last agreed on. */
 export function lastAgreement(
-  { workspaceSync: record, sharedSettingsUnanswered, accounts }: ProfileDocument,
+  { workspaceSync, sharedSettingsUnanswered }: ProfileDocument,
   there: JsonRecord,
-  /** The ids of the mailboxes in the document. */
-  connections: ReadonlyMap<string, string>,
   lineage: readonly string[],
 ): Agreement {
   const arrived = sharedSettingsUnanswered?.writes.findLast(({ mark }) => lineage.includes(mark));
-  const agreed = arrived?.agreed ?? record?.agreed ?? NOTHING;
-  const anew = new Set(
-    accounts.flatMap((account) => {
-      const known = record?.accounts?.[connections.get(refFor(account)) ?? ''];
-      return known !== undefined && known !== account.id ? [refFor(account)] : [];
-    }),
-  );
+  const agreed = arrived?.agreed ?? workspaceSync?.agreed ?? NOTHING;
   // A client that doesn't know a setting omits all of it, which isn't a deletion.
-  const counts = ([address]: [Address, string]) =>
-    sectionOf(address) in there && (anew.size === 0 || !anew.has(mailboxOf(address) ?? ''));
+  const counts = ([address]: [Address, string]) => sectionOf(address) in there;
   const counting = (hashes: Agreement['local']) => Object.fromEntries(Object.entries(hashes).filter(counts));
   return { local: counting(agreed.local), remote: counting(agreed.remote) };
 }
@@ -41,13 +31,13 @@ export function movedFromCopy(
   document: SharedDocument,
 ) {
   const copied = profile.syncedCopy?.agreed?.settings.local ?? {};
-  const known = profile.workspaceSync?.accounts ?? {};
+  const known = profile.workspaceSync?.mailboxes ?? [];
   const inDocument = (address: Address) =>
     addressOf(stepsOf(address).map((step) => connections.get(step) ?? step));
   const deletedThere = new Set(Array.isArray(document.deletedInCopy) ? document.deletedInCopy : []);
   const isNew = (address: Address, value: unknown) => {
     const id = connections.get(mailboxOf(address, value) ?? '');
-    return id !== undefined && !(id in known);
+    return id !== undefined && !known.includes(id);
   };
   return {
     copied,
@@ -55,7 +45,7 @@ export function movedFromCopy(
       const isMoved = ([address]: [Address, string]) =>
         isNew(address, theirs.get(address) ?? own.get(address)) &&
         (theirs.has(address) || deletedThere.has(inDocument(address)));
-      const moved = [...connections.values()].every((id) => id in known)
+      const moved = [...connections.values()].every((id) => known.includes(id))
         ? {}
         : Object.fromEntries(Object.entries(copied).filter(isMoved));
       return { local: { ...local, ...moved }, remote: { ...remote, ...moved } };

@@ -56,7 +56,7 @@ export function planMerge(
     }),
   );
   const there = fromDocument(document, connections);
-  const former = lastAgreement(profile, there, connections, lineage);
+  const former = lastAgreement(profile, there, lineage);
   const meeting = meet(settingsOf(profile), there, former, isSharedWith(connections));
   const moved = movedFromCopy(profile, connections, document);
 
@@ -93,10 +93,7 @@ export function planMerge(
   const agreement: SharedSettingsRecord = {
     ownerId: userId,
     agreed: meeting.agreed(agreed, outcome, settled),
-    accounts: {
-      ...(!isReset && record?.accounts),
-      ...Object.fromEntries([...refs].map(([accountId, id]) => [id, accountId])),
-    },
+    mailboxes: [...new Set([...((!isReset && record?.mailboxes) || []), ...connections.values()])],
     revision: changesDocument ? revision + 1 : revision,
     ...(next.lineage !== undefined && { lineage: readLineage(next.lineage) }),
     ...(dataGeneration !== undefined && { dataGeneration }),

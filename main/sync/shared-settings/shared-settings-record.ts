@@ -10,8 +10,8 @@ declare module '../../profile/profile-document.ts' {
 export type SharedSettingsRecord = {
   ownerId: string;
   agreed?: Agreement;
-  /** Connection id to account id. A removed mailbox gets a new account id, and so has no agreement. */
-  accounts?: Record<string, string>;
+  /** The connection ids of the mailboxes whose settings are in the document. */
+  mailboxes?: string[];
   revision?: number;
   /** The marks of all writes up to that revision, the newest last. */
   lineage?: string[];
