@@ -130,7 +130,6 @@ export function createAutomation(dependencies: Dependencies) {
     wakeReminders: reminderNotifier.wake,
     wakeAnnouncements: announcementNotifier.wake,
     sharedRuleDestinations: sharedRules.destinations,
-    settleNewMailboxes: sharedRules.settleNewMailboxes,
     start() {
       for (const loop of loops) loop.start();
     },

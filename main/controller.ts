@@ -266,7 +266,6 @@ export function createController(options: ControllerOptions): Controller {
         () => true,
         () => false,
       );
-      await automation.settleNewMailboxes();
       if (refreshSharedSettings) await sharedSettings.refresh(true);
       return isKnown;
     },

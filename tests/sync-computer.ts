@@ -54,7 +54,6 @@ export function startSyncServices(outside: Outside) {
         () => true,
         () => false,
       );
-      await rules.settleNewMailboxes();
       if (refreshSharedSettings) await settings.refresh(true);
       return isKnown;
     },

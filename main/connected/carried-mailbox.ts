@@ -10,8 +10,6 @@ import type { ProfileDocument } from '../profile/profile-document.ts';
  * another one only changes and reminders are kept, if their letters can still be found. Settings stay with the account's id.
  */
 export function carryMailbox(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
-  const { mailRulesCloudAccounts: rules } = profile;
-  if (rules?.[after.id]) rules[after.id] = '';
   // Behind another connection, the Gmail API's letters get other numbers here.
   const isRenumbered = isManagedGmail(before) && isManagedGmail(after);
   if (isRenumbered || !hasSameLetters(before, after)) {

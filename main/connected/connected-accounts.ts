@@ -1,4 +1,9 @@
-import type { CloudConnection, MailAccount, PersonalImapServers } from '../../shared/accounts/account.ts';
+import {
+  type CloudConnection,
+  liveConnection,
+  type MailAccount,
+  type PersonalImapServers,
+} from '../../shared/accounts/account.ts';
 import { withoutAccountGrant } from '../accounts/mail-account.ts';
 import { mailboxIdentity, matchesMailboxIdentity } from '../accounts/mailbox-identity.ts';
 import { sameJson } from '../kit/input/json-document.ts';
@@ -15,10 +20,6 @@ import { isPresetAppPassword, mailMethodProvider, matchesPersonalImap } from './
 type MailboxKind = Pick<MailConnection, 'provider' | 'mailbox' | 'tenantId' | 'imapServers'>;
 
 const MAX_ACCOUNTS = 100;
-
-/** The connection of a mailbox, unless that was disconnected. Then the mailbox may get another one. */
-export const liveConnection = (account: MailAccount | undefined): CloudConnection | undefined =>
-  account?.cloudConnection?.status === 'disconnected' ? undefined : account?.cloudConnection;
 
 /** Whether a connection may replace this local account and delete its own sign-in. */
 export function canAttach(

@@ -1,4 +1,4 @@
-import type { CloudConnection, MailAccount } from '../../shared/accounts/account.ts';
+import { type CloudConnection, liveConnection, type MailAccount } from '../../shared/accounts/account.ts';
 import type { CloudMailCapabilities } from '../../shared/connected/capabilities.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { isIdentifier } from '../../shared/text.ts';
@@ -11,7 +11,7 @@ import { changeWithoutPublishing } from '../sync/server-copy/unpublished-changes
 import type { SyncSession } from '../sync/session/sync-session.ts';
 import type { CloudMailClient } from './cloud-mail-client.ts';
 import { invalidResponse } from './cloud-mail-errors.ts';
-import { applyConnection, endConnection, liveConnection } from './connected-accounts.ts';
+import { applyConnection, endConnection } from './connected-accounts.ts';
 import { cloudAccount, isMailConnection, type MailConnection } from './reported-mailbox.ts';
 
 const MAILBOX_POLL_MS = 60_000;

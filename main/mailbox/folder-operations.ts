@@ -10,7 +10,7 @@ import type { FolderChangePlan, FolderInputs, FolderOperation } from '../changes
 import type { MailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { waitAtMost } from '../kit/waiting/wait-at-most.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
-import { isHandedOver } from '../settings/handed-over-rules.ts';
+import { handedOverRules } from '../settings/handed-over-rules.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
   mail: Pick<MailArchiveView, 'listFolders' | 'folderCountsAskedAt' | 'getInboxUnreadCount'>;
@@ -159,11 +159,13 @@ function refuseToDeleteRuleFolder(
   shared: readonly string[],
 ): void {
   if (plan.path !== undefined) return;
-  const own = isHandedOver(profile, account.id)
-    ? []
-    : mailRules(profile.mailRules, profile.accounts).flatMap(({ accountId, action, destination }) =>
-        accountId === account.id && action === 'move' && destination !== undefined ? destination : [],
-      );
+  const served = handedOverRules(profile);
+  const own = mailRules(profile.mailRules, profile.accounts).flatMap(
+    ({ id, accountId, action, destination }) =>
+      accountId === account.id && action === 'move' && destination !== undefined && !served.has(id)
+        ? destination
+        : [],
+  );
   const isUsed = [...own, ...shared].some(
     (destination) => queue.projectedFolder(profile, account, destination) === plan.previousPath,
   );

@@ -254,14 +254,16 @@ test("a rule handed over to the sync service doesn't prevent deleting its folder
   const connected = { id: 'c', ownerId: 'anna', status: 'connected', revision: 1 } as const;
   await store.mutate((profile) => {
     Object.assign(profile.accounts[0] ?? {}, { provider: 'outlook', cloudConnection: connected });
-    profile.mailRules = [
-      {
-        ...{ id: 'r', accountId: 'a', from: 'x', subject: '' },
-        action: 'move',
-        destination: 'Сад',
-        enabled: true,
-      },
-    ];
+    const rule = {
+      id: 'r',
+      from: 'x',
+      subject: '',
+      action: 'move',
+      destination: 'Сад',
+      enabled: true,
+    } as const;
+    profile.mailRules = [{ ...rule, accountId: 'a' }];
+    profile.mailRulesAtService = profile.mailRules;
     profile.mailRulesCloudAccounts = { a: 'c' };
   });
   await page.listFolders('a');

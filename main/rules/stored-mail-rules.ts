@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { type MailRule, mailRules } from '../../shared/rules/mail-rule.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import { isHandedOver } from '../settings/handed-over-rules.ts';
+import { handedOverRules } from '../settings/handed-over-rules.ts';
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
@@ -12,13 +12,14 @@ declare module '../profile/profile-document.ts' {
 }
 
 /**
- * Stores checked rules in the profile. Accounts whose rules have changed get a new revision. Rules of a mailbox that
- * the sync service has taken over are kept at the end, unused, until it is disconnected.
+ * Stores checked rules in the profile. Accounts whose rules have changed get a new revision. The copies of
+ * rules that the sync service applies stay behind them.
  */
 export function storeMailRules(profile: ProfileDocument, rules: readonly MailRule[]): void {
   const previous = mailRules(profile.mailRules, profile.accounts);
-  const ids = new Set([...rules.map(({ id }) => id), ...(profile.mailRulesPending?.suspended ?? [])]);
-  const resting = previous.filter(({ id, accountId }) => isHandedOver(profile, accountId) && !ids.has(id));
+  const ids = new Set(rules.map(({ id }) => id));
+  const served = handedOverRules(profile);
+  const resting = previous.filter(({ id }) => served.has(id) && !ids.has(id));
   const next = [...rules, ...resting];
   const revisions = profile.mailRuleRevisions ?? {};
   profile.mailRuleRevisions = Object.fromEntries(

@@ -1,20 +1,30 @@
+import { liveConnection } from '../../shared/accounts/account.ts';
+import type { MailRule } from '../../shared/rules/mail-rule.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
-    /**
-     * Mailboxes whose rules the sync service applies: account id to connection id. The id is empty if the rules are back on this
-     * computer, because the mailbox was disconnected or they didn't fit on the service.
-     */
+    /** The mailboxes whose rules have been compared with those of the sync service: account id to connection id. */
     mailRulesCloudAccounts?: Record<string, string>;
+    /** The rules that the service had for them when this computer last looked. */
+    mailRulesAtService?: MailRule[];
   }
 }
 
-/** Whether the sync service applies the mailbox's rules. Local copies of its rules are then hidden and unused. */
+/** Whether new rules of the mailbox go to the sync service. */
 export function isHandedOver(
   { accounts, mailRulesCloudAccounts }: ProfileDocument,
   accountId: string,
 ): boolean {
-  const connection = accounts.find(({ id }) => id === accountId)?.cloudConnection;
+  const connection = liveConnection(accounts.find(({ id }) => id === accountId));
   return connection !== undefined && mailRulesCloudAccounts?.[accountId] === connection.id;
+}
+
+/**
+ * Returns the ids of the rules that the sync service applies. Those stored here are copies, unused until their mailbox is
+ * disconnected. This computer applies all others.
+ */
+export function handedOverRules(profile: ProfileDocument): Set<string> {
+  const known = profile.mailRulesAtService ?? [];
+  return new Set(known.flatMap(({ id, accountId }) => (isHandedOver(profile, accountId) ? [id] : [])));
 }

@@ -79,6 +79,10 @@ export function isServedByGateway({ provider, cloudConnection }: ServedMailbox):
   return cloudConnection !== undefined && (provider === 'yandex' || provider === 'custom');
 }
 
+/** The connection of a mailbox, unless that was disconnected. Then the mailbox may get another one. */
+export const liveConnection = (account: MailAccount | undefined): CloudConnection | undefined =>
+  account?.cloudConnection?.status === 'disconnected' ? undefined : account?.cloudConnection;
+
 export type PublicCloudConnection = {
   id: string;
   status: CloudConnectionStatus;

@@ -52,19 +52,6 @@ export function mailRules(
   return [...rules.values()];
 }
 
-/** Removes equal rules that were made on two computers. Equal rules within one computer's list stay. */
-export function withoutTwins(
-  rules: readonly MailRule[],
-  lists: readonly (readonly MailRule[])[],
-): MailRule[] {
-  const isIn = (list: readonly MailRule[], rule: MailRule) => list.some(({ id }) => id === rule.id);
-  const textOf = (rule: MailRule) => JSON.stringify({ ...rule, id: '' });
-  return rules.filter((rule, index) => {
-    const twins = rules.slice(0, index).filter((other) => textOf(other) === textOf(rule));
-    return !twins.some((twin) => !lists.some((list) => isIn(list, twin) && isIn(list, rule)));
-  });
-}
-
 /** Returns the rule for a message. Ordinary rules take precedence over contacts' folder rules, whatever their order. */
 export function findMatchingRule(
   rules: readonly MailRule[],

@@ -108,6 +108,43 @@ const STORIES: Record<string, Step[]> = {
     ...on(0, ['a mailbox is disconnected for all devices', 1], 'syncs', ['makes a rule', 1], 'syncs'),
     ...on(0, ['a mailbox is connected for all devices', 1], 'syncs'),
   ],
+  'rules are deleted and moved while their mailbox is disconnected, and it is connected again': [
+    ...on(0, ['adds a mailbox', 1], 'makes a rule', ['makes a rule', 1], ['makes a rule', 2], 'signs in'),
+    ...on(1, 'signs in', 'syncs'),
+    ...on(0, ['a mailbox is connected for all devices', 1], 'syncs'),
+    ...on(1, 'syncs', ['a mailbox is disconnected for all devices', 1], 'syncs'),
+    ...on(0, 'syncs', 'deletes a rule', ['moves a rule to the top', 1]),
+    ...on(0, ['a mailbox is connected for all devices', 1], 'syncs'),
+  ],
+  'a rule is deleted after its mailbox was connected again, while another computer is off': [
+    ...on(0, ['adds a mailbox', 1], 'makes a rule', ['makes a rule', 1], 'signs in'),
+    ...on(1, 'signs in', 'syncs'),
+    ...on(0, ['a mailbox is connected for all devices', 1], 'syncs'),
+    ...on(1, 'syncs', ['a mailbox is disconnected for all devices', 1], 'syncs', 'goes offline'),
+    ...on(0, 'syncs', ['a mailbox is connected for all devices', 1], 'syncs', 'deletes a rule'),
+  ],
+  'the only rule is deleted offline, and its mailbox is connected': [
+    ...on(0, ['adds a mailbox', 1], 'makes a rule', 'signs in'),
+    ...on(1, 'signs in', 'syncs'),
+    ...on(0, 'goes offline', 'deletes a rule', ['a mailbox is connected for all devices', 1], 'syncs'),
+  ],
+  'a new computer has rules for a mailbox that was connected while the one with older rules is off': [
+    ...on(0, ['adds a mailbox', 1], 'makes a rule', ['makes a rule', 1], 'signs in', 'goes offline'),
+    ...on(0, ['a mailbox is connected for all devices', 1]),
+    ...on(1, ['adds a mailbox', 1], ['makes a rule', 5], 'signs in', 'syncs'),
+  ],
+  'a mailbox is removed from one computer and connected again, which deletes no rule': [
+    ...on(0, ['adds a mailbox', 1], 'makes a rule', 'signs in'),
+    ...on(1, 'signs in', 'syncs'),
+    ...on(0, ['a mailbox is connected for all devices', 1], 'syncs'),
+    ...on(0, ['a mailbox is disconnected for all devices', 1], 'syncs', 'removes a mailbox', 'syncs'),
+    ...on(0, ['a mailbox is connected for all devices', 1], 'syncs'),
+  ],
+  'a rule is made for a disconnected mailbox that another computer knew only through the service': [
+    ...on(0, 'signs in', ['a mailbox is connected for all devices', 1]),
+    ...on(1, 'signs in', ['a mailbox is disconnected for all devices', 1]),
+    ...on(0, 'syncs', 'makes a rule'),
+  ],
   'rules are deleted, made and moved while their mailbox is connected, and it is disconnected': [
     ...on(0, ['adds a mailbox', 1], 'makes a rule', ['makes a rule', 1], ['makes a rule', 2]),
     ...on(0, 'adds a mailbox', ['makes a rule', 3], ['makes a rule', 5], 'signs in'),

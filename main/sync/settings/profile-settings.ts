@@ -3,7 +3,7 @@ import type { MailRule } from '../../../shared/rules/mail-rule.ts';
 import { chosenLook, type MailboxLook, withLookOf } from '../../accounts/mail-account.ts';
 import { membersOf, type ProfileDocument } from '../../profile/profile-document.ts';
 import { storeMailRules } from '../../rules/stored-mail-rules.ts';
-import { isHandedOver } from '../../settings/handed-over-rules.ts';
+import { handedOverRules } from '../../settings/handed-over-rules.ts';
 import { senderNamesForAccounts } from '../../settings/sender-names.ts';
 
 /** How a profile keeps a setting. By default, it stores it like the services, under the same name. */
@@ -20,9 +20,10 @@ export const keptAlike = (name: string): Keeping => ({
 });
 
 export const mailRules: Keeping = {
-  // Rules that the service has taken over rest here.
-  read: (profile) =>
-    profile.mailRules?.filter((rule) => isRecord(rule) && !isHandedOver(profile, rule.accountId)),
+  read(profile) {
+    const served = handedOverRules(profile);
+    return profile.mailRules?.filter((rule) => isRecord(rule) && !served.has(rule.id));
+  },
   write: (profile, next) => storeMailRules(profile, next as MailRule[]),
 };
 

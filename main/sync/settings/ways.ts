@@ -1,10 +1,11 @@
+import { liveConnection } from '../../../shared/accounts/account.ts';
 import { isRecord } from '../../../shared/records.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { isHandedOver } from '../../settings/handed-over-rules.ts';
+import { handedOverRules } from '../../settings/handed-over-rules.ts';
 import { accountRefs } from '../../settings/mailbox-scope.ts';
 import { refFor } from './stored-settings.ts';
 import { isOnlyIn, sectionOf } from './synced-settings.ts';
-import type { Address } from './values.ts';
+import { type Address, addressOf } from './values.ts';
 
 const REFERENCE = /(?<=^|\n)[0-9a-f]{64}(?=\n|$)/;
 
@@ -31,13 +32,16 @@ export function waysOf(profile: ProfileDocument) {
       return id ? [[refFor(account), inDocument.includes(id)] as const] : [];
     }),
   );
-  const handedOver = new Set(profile.accounts.filter(({ id }) => isHandedOver(profile, id)).map(refFor));
+  const ruledThere = new Set(profile.accounts.filter(liveConnection).map(refFor));
+  const served = new Set([...handedOverRules(profile)].map((id) => addressOf(['mailRules', id])));
+  const copied = profile.syncedCopy?.agreed?.settings.remote ?? {};
 
   return (address: Address, value: unknown): 'copy' | 'document' | 'moving' => {
     const mailbox = mailboxOf(address, value);
-    // The service applies these rules itself, so they don't travel at all.
-    const isTakenOver = sectionOf(address) === 'mailRules' && handedOver.has(mailbox ?? '');
-    if (isTakenOver || isOnlyIn('document', address)) return 'document';
+    // The rules of connected mailboxes are compared with the service. The copy still learns which of its rules are gone.
+    const isRuledThere = sectionOf(address) === 'mailRules' && ruledThere.has(mailbox ?? '');
+    if (isRuledThere && (served.has(address) || !(address in copied))) return 'document';
+    if (isOnlyIn('document', address)) return 'document';
     if (!refs || isOnlyIn('copy', address)) return 'copy';
     if (mailbox === undefined) return 'document';
     const isMoved = connected.get(mailbox);

@@ -71,10 +71,14 @@ export function createRulesClient(dependencies: Dependencies) {
       const answer = await ask(session, 'GET');
       return answer === undefined ? undefined : readSnapshot(answer);
     },
-    handOver: async (session: SyncSession, accountIds: string[], rules: MailRule[]) =>
-      readSnapshot(await ask(session, 'POST', { accountIds, rules })),
-    save: async (session: SyncSession, baseRevision: number, rules: MailRule[]) =>
-      readSnapshot(await ask(session, 'PUT', { baseRevision, rules })),
+    /** Gives the service the first rules of mailboxes. A profile has no more mailboxes than one request may name. */
+    async handOver(session: SyncSession, rules: MailRule[]) {
+      const accountIds = [...new Set(rules.map(({ accountId }) => accountId))];
+      return readSnapshot(await ask(session, 'POST', { accountIds, rules }));
+    },
+    /** Replaces the service's list, if it is still this one. */
+    save: async (session: SyncSession, { revision }: SharedMailRulesSnapshot, rules: MailRule[]) =>
+      readSnapshot(await ask(session, 'PUT', { baseRevision: revision, rules })),
     /** Changes a folder on its mail server together with the rules that name it. */
     async changeFolder(
       session: SyncSession,

@@ -7,7 +7,6 @@ import { connectMailbox } from '../../../tests/sync-service/connections.ts';
 import { keptRules } from '../../../tests/sync-service/mail-rules.ts';
 import { createSyncService, type SyncService } from '../../../tests/sync-service/sync-service.ts';
 import { connectedAccount, testAccount } from '../../../tests/test-account.ts';
-import { alike, NOTHING } from '../settings/agreement.ts';
 import { createSharedMailRules } from './shared-mail-rules.ts';
 
 const anna = { email: 'anna@example.test', password: 'anna-vhod-7' };
@@ -129,11 +128,6 @@ test.each([false, true])(
     if (isImported) kept().imported.add(connectionId);
     const first = computer([rule('one'), rule('two')]);
     await first.read();
-    // By the next start the rules have been synced, which must not make them look like deleted ones.
-    const synced = { 'mailRules\none': '1', 'mailRules\ntwo': '2' };
-    await first.store.mutate((profile) => {
-      profile.syncedCopy = { agreed: { accounts: NOTHING, settings: alike(synced) } };
-    });
     Object.assign(first, start(first.store));
     const rules = await first.read();
     expect(ids(rules).slice(0, 2)).toEqual(['shared/one', 'shared/two']);
@@ -154,6 +148,9 @@ test("a rule for a contact's folder stays on this computer if the service doesn'
     ['c', true],
     ['one', false],
   ]);
+  service.mail.contactFolderRules = true;
+  await first.read();
+  expect(ids(kept().rules)).toEqual([`${connectionId}/c`]);
 });
 
 test('a rule of the service with the same id as a local one is kept when others are changed', async () => {

@@ -1,3 +1,4 @@
+import { liveConnection } from '../../../shared/accounts/account.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { MAIL_RULE_LIMIT, type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
 import { UserError } from '../../../shared/user-error.ts';
@@ -11,8 +12,8 @@ import { storeMailRules } from '../../rules/stored-mail-rules.ts';
 import { isHandedOver } from '../../settings/handed-over-rules.ts';
 import { sameSession } from '../session/session-keeper.ts';
 import type { SyncSession } from '../session/sync-session.ts';
-import { createRuleHandOver } from './rule-hand-over.ts';
-import { connectedAccounts, followService, localRulesOf, splitRules, visibleRules } from './rule-scopes.ts';
+import { compareRules } from './compared-rules.ts';
+import { comparedMailboxes, listForService, localRulesOf, serviceRules } from './rule-scopes.ts';
 import {
   checkedRules,
   connectionChanged,
@@ -27,7 +28,7 @@ const MAX_EDITED = 100;
 type Dependencies = ProfileStore & {
   origin: string;
   fetchImpl: typeof fetch;
-  /** Called when the service has taken over rules of this computer. */
+  /** Called when this computer may have to apply other rules than before. */
   onHandoff?: () => void;
   now?: () => number;
 };
@@ -36,9 +37,8 @@ type Shown = { token: string | undefined; snapshot: SharedMailRulesSnapshot | un
 
 /** Manages the rules for new mail as one list, whether this computer or the sync service applies them. */
 export function createSharedMailRules(dependencies: Dependencies) {
-  const { load, mutate, now = Date.now } = dependencies;
+  const { load, mutate, onHandoff, now = Date.now } = dependencies;
   const client = createRulesClient(dependencies);
-  const handOver = createRuleHandOver({ ...dependencies, client });
   const inTurn = createSerialQueue();
   let shown: Shown | undefined;
   let refreshed: { token: string | undefined; at: number } | undefined;
@@ -46,33 +46,39 @@ export function createSharedMailRules(dependencies: Dependencies) {
   async function refresh(): Promise<SharedMailRulesSnapshot | undefined> {
     const profile = await load();
     const { sync: session } = profile;
-    if (!session || !client.isUsable(session) || connectedAccounts(profile).size === 0) return undefined;
+    if (!session || !client.isUsable(session) || comparedMailboxes(profile).size === 0) return undefined;
     const snapshot = await client.read(session);
-    if (!snapshot) return undefined;
-    await settle(session, snapshot);
-    return follow(session, snapshot);
+    return snapshot && exchange(session, snapshot);
   }
 
-  /** Keeps the service's rules here as well, after it has taken over those that it lacks. */
-  async function follow(session: SyncSession, snapshot: SharedMailRulesSnapshot) {
-    const latest = await handOver(session, snapshot);
-    await changeIf(mutate, (profile) => sameSession(profile.sync, session) && followService(profile, latest));
-    return latest;
-  }
+  /** Gives the service the rules that it lacks, and keeps its rules here as well, for the time after a disconnection. */
+  async function exchange(
+    session: SyncSession,
+    snapshot: SharedMailRulesSnapshot,
+  ): Promise<SharedMailRulesSnapshot> {
+    const change = (apply: (profile: ProfileDocument) => boolean) =>
+      changeIf(mutate, (profile) => {
+        if (!sameSession(profile.sync, session)) throw connectionChanged();
+        return apply(profile);
+      });
+    await change((profile) => settle(profile, snapshot));
 
-  /** Completes or cancels a pending change: the local part is stored only if the service has exactly its part. */
-  async function settle(session: SyncSession, snapshot: SharedMailRulesSnapshot): Promise<void> {
-    const { mailRulesPending: pending } = await load();
-    if (!pending || pending.userId !== session.userId || snapshot.revision < pending.baseRevision) return;
-    const isApplied =
-      snapshot.revision > pending.baseRevision && sameJson(checkedRules(snapshot), pending.cloud);
-    await changeIf(mutate, (profile) => {
-      if (!sameSession(profile.sync, session)) throw connectionChanged();
-      if (!sameJson(profile.mailRulesPending, pending)) return false;
-      if (isApplied) storeMailRules(profile, mailRules(pending.local, profile.accounts));
-      delete profile.mailRulesPending;
+    let latest = snapshot;
+    // The service takes over the first rules of a mailbox in another way than later ones.
+    const isFirst = (rule: MailRule) =>
+      !snapshot.imported.includes(rule.accountId) && !snapshot.rules.some(({ id }) => id === rule.id);
+    const first = compareRules(await load(), snapshot).cloud?.filter(isFirst) ?? [];
+    if (first.length > 0) latest = await client.handOver(session, first);
+    const { cloud } = compareRules(await load(), latest);
+    if (cloud) latest = await client.save(session, latest, cloud);
+    const isChanged = await change((profile) => {
+      const { kept } = compareRules(profile, latest);
+      if (sameJson({ ...profile, ...kept }, profile)) return false;
+      Object.assign(profile, kept);
       return true;
     });
+    if (isChanged) onHandoff?.();
+    return latest;
   }
 
   async function show(snapshot: SharedMailRulesSnapshot | undefined, token: string | undefined) {
@@ -80,27 +86,32 @@ export function createSharedMailRules(dependencies: Dependencies) {
     if (profile.sync?.token !== token) throw connectionChanged();
     const local = localRulesOf(profile);
     shown = { token, snapshot, local };
-    return visibleRules(profile, local, snapshot);
+    return [...local, ...serviceRules(profile, snapshot?.rules ?? [], local)];
   }
 
-  /** Splits the user's list into local and shared rules, and fails if either can't be saved. */
+  /** Splits the user's list into local rules and the list for the service, and fails if either can't be saved. */
   function planSave(profile: ProfileDocument, edited: MailRule[]) {
     if (shown && shown.token !== profile.sync?.token) throw connectionChanged();
     const isList = Array.isArray(edited) && edited.length <= MAX_EDITED && edited.every(isRecord);
     if (!isList || new Set(edited.map(({ id }) => id)).size !== edited.length) {
       throw new UserError('Некорректный список правил почты.');
     }
-    const snapshot = shown?.snapshot;
     const current = localRulesOf(profile);
-    const split = splitRules(profile, edited, shown?.local ?? current, snapshot);
-    if (split.local.some((rule) => isHandedOver(profile, rule?.accountId))) {
+    const { snapshot, local: shownLocal } = shown ?? { snapshot: undefined, local: current };
+    const staysHere = (rule: MailRule) =>
+      current.some(({ id, accountId }) => id === rule.id && accountId === rule.accountId);
+    const shared = edited.filter((rule) => isHandedOver(profile, rule.accountId) && !staysHere(rule));
+    const connections = comparedMailboxes(profile);
+    if (!shared.every(({ accountId }) => snapshot?.accountIds.includes(connections.get(accountId) ?? ''))) {
       throw new UserError('Войдите в Velmora Sync, чтобы изменить общие правила.');
     }
-    const local = mailRules(split.local, profile.accounts, true, Math.max(MAIL_RULE_LIMIT, current.length));
-    mailRules(split.shared, profile.accounts, true);
-    if (shown && !sameJson(shown.local, current)) throw rulesConflict();
 
-    const cloud = snapshot && checkedRules({ ...snapshot, rules: split.cloud });
+    const others = edited.filter((rule) => !shared.includes(rule));
+    const local = mailRules(others, profile.accounts, true, Math.max(MAIL_RULE_LIMIT, current.length));
+    if (!sameJson(shownLocal, current)) throw rulesConflict();
+
+    const shownShared = serviceRules(profile, snapshot?.rules ?? [], shownLocal);
+    const cloud = snapshot && listForService(profile, snapshot, shownShared, shared);
     const changesCloud = snapshot !== undefined && !sameJson(cloud, checkedRules(snapshot));
     if (changesCloud && !snapshot.contactFolderRules && cloud?.some(({ fromMatch }) => fromMatch)) {
       throw new UserError('Для папок контактов требуется обновление сервера Velmora Sync.');
@@ -108,51 +119,28 @@ export function createSharedMailRules(dependencies: Dependencies) {
     if (profile.mailRulesPending) {
       throw new UserError('Откройте правила снова, чтобы проверить предыдущее сохранение.');
     }
-    return {
-      current,
-      local,
-      changesLocal: !sameJson(local, current),
-      ...(changesCloud && cloud && { service: { baseRevision: snapshot.revision, cloud } }),
-    };
+    return { current, local, cloud: changesCloud ? cloud : undefined };
   }
 
   async function save(edited: MailRule[]): Promise<MailRule[]> {
     const profile = await load();
     const { sync: session = {} } = profile;
-    const { current, local, changesLocal, service } = planSave(profile, edited);
-
-    /** Changes the profile if the local rules are still the same. */
-    const changeLocal = (change: (document: ProfileDocument) => void) =>
-      mutate((document) => {
+    const { current, local, cloud } = planSave(profile, edited);
+    if (!sameJson(local, current)) {
+      await mutate((document) => {
         const isSame = document.sync?.token === session.token && sameJson(localRulesOf(document), current);
         if (!isSame) throw rulesConflict();
-        change(document);
+        if (cloud) document.mailRulesPending = { cloud, local };
+        else storeMailRules(document, mailRules(local, document.accounts));
       });
-
-    if (!service) {
-      if (changesLocal) {
-        await changeLocal((document) =>
-          storeMailRules(document, mailRules(local, document.accounts, true, Infinity)),
-        );
-      }
-      return show(shown?.snapshot, session.token);
     }
-    const { baseRevision, cloud } = service;
-    const showSaved = async (saved: SharedMailRulesSnapshot) =>
-      show(await follow(session, saved).catch(() => saved), session.token);
-    if (!changesLocal) return showSaved(await client.save(session, baseRevision, cloud));
-
-    const moved = new Set(cloud.map(({ id }) => id));
-    const suspended = current.filter(({ id }) => moved.has(id)).map(({ id }) => id);
-    await changeLocal((document) => {
-      document.mailRulesPending = { userId: session.userId ?? '', baseRevision, cloud, local, suspended };
-    });
-    const saved = await client.save(session, baseRevision, cloud).catch(async (error: unknown) => {
+    const snapshot = shown?.snapshot;
+    if (!cloud || !snapshot) return show(snapshot, session.token);
+    const saved = await client.save(session, snapshot, cloud).catch(async (error: unknown) => {
       await refresh().catch(() => {});
       throw error;
     });
-    await settle(session, saved);
-    return showSaved(saved);
+    return show(await exchange(session, saved).catch(() => saved), session.token);
   }
 
   return {
@@ -163,22 +151,12 @@ export function createSharedMailRules(dependencies: Dependencies) {
       }),
     save: (edited: MailRule[]) => inTurn(() => save(edited)),
 
-    /**
-     * Hands over the rules of mailboxes that have just been connected. This comes before the next sync, after which rules of
-     * this computer alone look like those that were deleted on the service.
-     */
-    async settleNewMailboxes(): Promise<void> {
-      const profile = await load();
-      const isNew = [...connectedAccounts(profile).values()].some((id) => !isHandedOver(profile, id));
-      if (isNew) await inTurn(refresh).catch(() => {});
-    },
-
     /** Returns a function that changes a folder with the service's rules for it; undefined if there are none. */
     async folderFor(
       accountId: string,
     ): Promise<((operation: FolderOperation, options: object) => Promise<unknown>) | undefined> {
       const before = await load();
-      const connection = before.accounts.find(({ id }) => id === accountId)?.cloudConnection;
+      const connection = liveConnection(before.accounts.find(({ id }) => id === accountId));
       if (!connection) return undefined;
       const snapshot = await inTurn(refresh);
       const profile = await load();
@@ -187,18 +165,16 @@ export function createSharedMailRules(dependencies: Dependencies) {
         if (!isHandedOver(profile, accountId)) return undefined;
         throw new UserError('Подключитесь к Velmora Sync, чтобы обновить папку и её правила.');
       }
-      if (connectedAccounts(profile).get(connection.id) !== accountId) throw connectionChanged();
+      if (comparedMailboxes(profile).get(accountId) !== connection.id) throw connectionChanged();
       return (operation, options) =>
         client.changeFolder(session, { operation, accountId: connection.id, options });
     },
 
     /** Returns the folders into which the service files new letters of this mailbox. */
     async destinations(accountId: string): Promise<string[]> {
-      const profile = await load();
-      if (!isHandedOver(profile, accountId)) return [];
-      const connection = profile.accounts.find(({ id }) => id === accountId)?.cloudConnection;
-      const snapshot = await inTurn(refresh);
-      const own = snapshot?.rules.filter((rule) => rule.accountId === connection?.id) ?? [];
+      const connectionId = comparedMailboxes(await load()).get(accountId);
+      const snapshot = connectionId && (await inTurn(refresh));
+      const own = snapshot ? snapshot.rules.filter((rule) => rule.accountId === connectionId) : [];
       return own.flatMap(({ action, destination }) => (action === 'move' && destination ? destination : []));
     },
 
@@ -215,4 +191,14 @@ export function createSharedMailRules(dependencies: Dependencies) {
       return { ...profile, mailRules: localRulesOf(profile) };
     },
   };
+}
+
+/** Completes or cancels a pending change: the local part is stored only if the service has exactly its part. */
+function settle(profile: ProfileDocument, snapshot: SharedMailRulesSnapshot): boolean {
+  const { mailRulesPending: pending } = profile;
+  if (!pending) return false;
+  delete profile.mailRulesPending;
+  const isApplied = sameJson(checkedRules(snapshot), pending.cloud);
+  if (isApplied) storeMailRules(profile, mailRules(pending.local, profile.accounts));
+  return true;
 }

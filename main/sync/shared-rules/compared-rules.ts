@@ -1,0 +1,67 @@
+import { MAIL_RULE_LIMIT, type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
+import { sameJson } from '../../kit/input/json-document.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
+import { joined } from '../settings/values.ts';
+import { comparedMailboxes, listForService, serviceRules } from './rule-scopes.ts';
+import { checkedRules, type SharedMailRulesSnapshot } from './rules-client.ts';
+
+/**
+ * Compares the rules of connected mailboxes with those of the service, which applies all that it has. This computer applies the
+ * others.
+ */
+export function compareRules(profile: ProfileDocument, snapshot: SharedMailRulesSnapshot) {
+  const { mailRulesCloudAccounts = {}, accounts } = profile;
+  const listed = new Map(
+    [...comparedMailboxes(profile)].filter(([, id]) => snapshot.accountIds.includes(id)),
+  );
+  const stored = mailRules(profile.mailRules, accounts);
+  const own = stored.filter(({ accountId }) => listed.has(accountId));
+  const local = stored.filter((rule) => !own.includes(rule));
+  const theirs = serviceRules(profile, checkedRules(snapshot), local);
+  const known = mailRules(profile.mailRulesAtService, accounts);
+  // A mailbox with a new connection has no rules at the service yet.
+  const isSameConnection = ({ accountId: id }: MailRule) =>
+    listed.has(id) && listed.get(id) === mailRulesCloudAccounts[id];
+  const merged = mergedRules(own, theirs, known.filter(isSameConnection));
+
+  // New rules stay here if there is no room for them, or if the service doesn't know all kinds of rules of their mailbox.
+  const isNew = ({ id }: MailRule) => !theirs.some((rule) => rule.id === id);
+  const hasRoom = snapshot.rules.length - theirs.length + merged.length <= MAIL_RULE_LIMIT;
+  const unknown = merged.filter(({ fromMatch }) => fromMatch && !snapshot.contactFolderRules);
+  const staying = merged.filter(
+    (rule) => isNew(rule) && (!hasRoom || unknown.some(({ accountId }) => accountId === rule.accountId)),
+  );
+  const given = merged.filter((rule) => !staying.includes(rule));
+
+  return {
+    /** The complete list for the service; undefined if it has these rules already. */
+    cloud: sameJson(given, theirs) ? undefined : listForService(profile, snapshot, theirs, given),
+    /** What the profile stores when the service has its list. */
+    kept: {
+      mailRules: [...stored.filter((rule) => local.includes(rule) || staying.includes(rule)), ...given],
+      mailRulesAtService: [...known.filter(({ accountId }) => !listed.has(accountId)), ...theirs],
+      mailRulesCloudAccounts: { ...mailRulesCloudAccounts, ...Object.fromEntries(listed) },
+    },
+  };
+}
+
+/** Merges two lists. What the service has changed since `before` counts, and otherwise what this computer has. */
+function mergedRules(
+  own: readonly MailRule[],
+  theirs: readonly MailRule[],
+  before: readonly MailRule[],
+): MailRule[] {
+  const byId = (rules: readonly MailRule[]) => new Map(rules.map((rule) => [rule.id, rule]));
+  const [here, there, then] = [byId(withoutTwins(own, theirs)), byId(theirs), byId(before)];
+  const [ours, others] = [[...here.keys()], [...there.keys()]];
+  const ids = sameJson(others, [...then.keys()]) ? joined(ours, others) : joined(others, ours);
+  return ids.flatMap((id) => (sameJson(there.get(id), then.get(id)) ? here.get(id) : there.get(id)) ?? []);
+}
+
+/** Of equal rules that two computers have made, only theirs stays. */
+function withoutTwins(own: readonly MailRule[], theirs: readonly MailRule[]): MailRule[] {
+  const isIn = (rules: readonly MailRule[], { id }: MailRule) => rules.some((rule) => rule.id === id);
+  const unknown = theirs.filter((rule) => !isIn(own, rule));
+  const twinOf = (rule: MailRule) => unknown.find((other) => sameJson({ ...other, id: rule.id }, rule));
+  return own.map((rule) => (isIn(theirs, rule) ? rule : (twinOf(rule) ?? rule)));
+}
