@@ -7,7 +7,7 @@ import { createSyncComputer, type SyncComputer } from '../../../tests/sync-compu
 import { connectMailbox } from '../../../tests/sync-service/connections.ts';
 import { CLIENT_IDS } from '../../../tests/sync-service/mail-settings.ts';
 import { serverCopy } from '../../../tests/sync-service/server-copy.ts';
-import { createSyncService, type SyncService } from '../../../tests/sync-service/sync-service.ts';
+import { createSyncService } from '../../../tests/sync-service/sync-service.ts';
 import { workspaceDocument } from '../../../tests/sync-service/workspace-document.ts';
 import { validateAccount } from '../../accounts/mail-account.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
@@ -157,19 +157,36 @@ async function answer({ load, publicState, settings, operations }: SyncComputer,
   await settings.operations.resolveWorkspaceConflict(takesTheirs ? 'browser' : 'windows');
 }
 
-/** Two computers with one mailbox, whose settings travel in the server copy or in the shared document. */
-async function meet(service: SyncService, isShared: boolean) {
+type Prepare = (here: SyncComputer, there: SyncComputer) => Promise<unknown>;
+
+/**
+ * Two computers with one mailbox, prepared before they sign in and sync. Its settings travel in the server copy, or in the
+ * document shared with the browser.
+ */
+async function meet(isShared: boolean, prepare: Prepare = async () => {}) {
+  const service = createSyncService();
   const account = () => validateAccount({ id: 'anna', provider: 'gmail', email: EMAIL, password: 'x' });
   const here = createSyncComputer(service, { accounts: [account()] });
   const there = createSyncComputer(service, { accounts: [account()] });
-  const connect = () =>
-    isShared &&
-    connectMailbox(service.user('anna@example.org'), {
-      provider: 'gmail',
-      email: EMAIL,
-      clientId: CLIENT_IDS.gmail,
-    });
-  return { here, there, connect };
+  await prepare(here, there);
+  await here.signIn('register');
+  const user = service.user('anna@example.org');
+  const { id: ref } = isShared
+    ? connectMailbox(user, { provider: 'gmail', email: EMAIL, clientId: CLIENT_IDS.gmail })
+    : { id: refFor({ email: EMAIL }) };
+  await here.sync();
+  await there.signIn();
+  await settle([here, there]);
+  return {
+    user,
+    here,
+    there,
+    /** Edits the stored settings like another version of the program. The mailbox is named `ref` there. */
+    edit: (change: (settings: JsonRecord, ref: string) => void) =>
+      isShared
+        ? editDocument(service, here, (settings) => change(settings, ref))
+        : editCopy(service, here, ({ settings }) => change(settings as JsonRecord, ref)),
+  };
 }
 
 const cases = Object.entries(LISTS).flatMap(([name, { only }]) =>
@@ -184,16 +201,11 @@ test.each(cases)(
     const list = LISTS[name] as List;
     const half = list.limit / 2;
     for (const takesTheirs of more > 0 ? [false, true] : [false]) {
-      const service = createSyncService();
-      const { here, there, connect } = await meet(service, isShared);
       const [ours, theirs] = [range(1, half), range(101, half + more)];
-      await put(here, list, ours);
-      await put(there, list, theirs);
-      await here.signIn('register');
-      connect();
-      await here.sync();
-      await there.signIn();
-      await settle([here, there]);
+      const { here, there } = await meet(isShared, async (one, other) => {
+        await put(one, list, ours);
+        await put(other, list, theirs);
+      });
       if (more <= 0) {
         for (const computer of [here, there]) {
           expect(await entries(computer, list)).toEqual([...ours, ...theirs]);
@@ -214,8 +226,6 @@ test.each(cases)(
 test.each([false, true])(
   'signatures with too large pictures in total stay separate until the user chooses: theirs %s',
   async (takesTheirs) => {
-    const service = createSyncService();
-    const { here, there, connect } = await meet(service, true);
     const signatures = LISTS.signatures as List;
     const content = Buffer.concat([
       Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'),
@@ -229,12 +239,10 @@ test.each([false, true])(
         }
       });
     };
-    await withLogos(here, [1, 2]);
-    await withLogos(there, [3, 4]);
-    await here.signIn('register');
-    connect();
-    await there.signIn();
-    await settle([here, there]);
+    const { here, there } = await meet(true, async (one, other) => {
+      await withLogos(one, [1, 2]);
+      await withLogos(other, [3, 4]);
+    });
     expect([await entries(here, signatures), await entries(there, signatures)]).toEqual([
       [1, 2],
       [3, 4],
@@ -252,17 +260,9 @@ test.each(cases.filter(({ more }) => more >= 0))(
   '$name added by two computers are merged or, above the limit, chosen by the user: limit + $more, in the $place',
   async ({ name, isShared, more }) => {
     const list = LISTS[name] as List;
-    const service = createSyncService();
-    const { here, there, connect } = await meet(service, isShared);
     const both = range(1, list.limit - 4);
-    await put(here, list, both);
-    await here.signIn('register');
-    connect();
-    await here.sync();
-    await there.signIn();
-    await settle([here, there]);
+    const { user, here, there } = await meet(isShared, (one) => put(one, list, both));
     expect(await entries(there, list)).toEqual(both);
-    const user = service.user('anna@example.org');
     const backup = [{ ...serverCopy(user) }, { ...workspaceDocument(user) }] as const;
 
     const [ours, theirs] = [
@@ -287,33 +287,13 @@ test.each(cases.filter(({ more }) => more >= 0))(
   },
 );
 
-/** Edits the stored settings like another version of the program. */
-const editStored = (
-  service: SyncService,
-  computer: SyncComputer,
-  isShared: boolean,
-  change: (settings: JsonRecord) => void,
-) =>
-  isShared
-    ? editDocument(service, computer, change)
-    : editCopy(service, computer, ({ settings }) => change(settings as JsonRecord));
-
 test.each(cases.filter(({ more }) => more === 0))(
   '$name with an entry that only another version can read, in the $place',
   async ({ name, isShared }) => {
     const list = LISTS[name] as List;
-    const service = createSyncService();
-    const { here, there, connect } = await meet(service, isShared);
     const both = range(1, 5);
-    await put(here, list, both);
-    await here.signIn('register');
-    connect();
-    await here.sync();
-    await there.signIn();
-    await settle([here, there]);
-    const { accounts } = await here.load();
-    const ref = isShared ? (accounts[0]?.cloudConnection?.id ?? '') : refFor({ email: EMAIL });
-    await editStored(service, here, isShared, (settings) => {
+    const { here, there, edit } = await meet(isShared, (one) => put(one, list, both));
+    await edit((settings, ref) => {
       const stored = list.stored(settings, ref);
       // One known entry becomes unreadable, and a new one is added.
       const { odd } = list;
@@ -328,7 +308,7 @@ test.each(cases.filter(({ more }) => more === 0))(
       expect(await computer.trouble()).toEqual([]);
       expect(await entries(computer, list)).toEqual([1, 2, 3, 4, 6]);
     }
-    await editStored(service, here, isShared, (settings) => {
+    await edit((settings, ref) => {
       expect(list.stored(settings, ref)).toContainEqual(list.odd);
       if (typeof list.odd === 'object') {
         expect(list.stored(settings, ref)).toContainEqual({ ...list.odd, id: idOf(1) });
@@ -345,22 +325,13 @@ test.each(answers)(
   '$name in the $place are full of entries that only another version can read, which no answer deletes: theirs $takesTheirs',
   async ({ name, isShared, takesTheirs }) => {
     const list = LISTS[name] as List;
-    const service = createSyncService();
-    const { here, there, connect } = await meet(service, isShared);
     const both = range(1, 4);
-    await put(here, list, both);
-    await here.signIn('register');
-    connect();
-    await here.sync();
-    await there.signIn();
-    await settle([here, there]);
-    const { accounts } = await here.load();
-    const ref = isShared ? (accounts[0]?.cloudConnection?.id ?? '') : refFor({ email: EMAIL });
+    const { here, there, edit } = await meet(isShared, (one) => put(one, list, both));
     const { odd } = list;
     const unread = range(1000, list.limit - 6).map((number) =>
       typeof odd === 'object' ? { ...odd, id: idOf(number) } : `${odd} ${number}`,
     );
-    await editStored(service, here, isShared, (settings) => void list.stored(settings, ref).push(...unread));
+    await edit((settings, ref) => void list.stored(settings, ref).push(...unread));
     const [ours, theirs] = [
       [...both, 201, 202],
       [...both, 301, 302],
@@ -375,7 +346,7 @@ test.each(answers)(
     const chosen = takesTheirs ? [ours, ours] : [isShared ? theirs : ours, theirs];
     expect([await entries(here, list), await entries(there, list)]).toEqual(chosen);
     for (const computer of [here, there]) expect(await computer.trouble()).toEqual([]);
-    await editStored(service, here, isShared, (settings) => {
+    await edit((settings, ref) => {
       expect(list.stored(settings, ref)).toEqual(expect.arrayContaining(unread));
     });
   },
@@ -385,14 +356,8 @@ test.each([false, true])(
   'searches of a mailbox that only one computer has fill its list, and no answer deletes them: theirs %s',
   async (takesTheirs) => {
     const list = LISTS.searches as List;
-    const service = createSyncService();
-    const { here, there, connect } = await meet(service, true);
+    const { here, there } = await meet(true);
     const other = validateAccount({ id: 'other', provider: 'mailru', email: 'other@mail.ru', password: 'x' });
-    await here.signIn('register');
-    connect();
-    await here.sync();
-    await there.signIn();
-    await settle([here, there]);
     await here.mutate((profile) => {
       profile.accounts.push(other);
       list.put(profile, other, range(1, 25));
@@ -411,24 +376,19 @@ test.each([false, true])(
 test.each([false, true])(
   'a signature and a folder mark that only another version can read delete none: in the document %s',
   async (isShared) => {
-    const service = createSyncService();
-    const { here, there, connect } = await meet(service, isShared);
-    await put(here, LISTS.templates as List, [1]);
-    await here.mutate(
-      (profile) => void Object.assign(profile, { folderAppearances: { anna: { Счета: { emoji: '📁' } } } }),
-    );
-    await here.signIn('register');
-    connect();
-    await here.sync();
-    await there.signIn();
-    await settle([here, there]);
+    const { here, there, edit } = await meet(isShared, async (one) => {
+      await put(one, LISTS.templates as List, [1]);
+      await one.mutate((profile) => {
+        profile.folderAppearances = { anna: { Счета: { emoji: '📁' } } };
+      });
+    });
     const odd = { signature: 'Анна '.repeat(600), emoji: '🫪🫪' };
-    const edit = (change: (entry: object, marks: object) => void) =>
-      editStored(service, here, isShared, ({ composePreferences, folderAppearances }) => {
+    const editBoth = (change: (entry: object, marks: object) => void) =>
+      edit(({ composePreferences, folderAppearances }) => {
         const [marks = {}] = Object.values(folderAppearances as Record<string, { Счета: object }>);
         change((composePreferences as object[])[0] ?? {}, marks);
       });
-    await edit((entry, marks) => {
+    await editBoth((entry, marks) => {
       Object.assign(entry, { signature: odd.signature });
       Object.assign(marks, { Счета: { emoji: odd.emoji } });
     });
@@ -440,7 +400,7 @@ test.each([false, true])(
         Счета: { emoji: '📁' },
       });
     }
-    await edit((entry, marks) => {
+    await editBoth((entry, marks) => {
       expect([entry, marks]).toMatchObject([{ signature: odd.signature }, { Счета: { emoji: odd.emoji } }]);
     });
   },
@@ -449,16 +409,11 @@ test.each([false, true])(
 test.each([false, true])(
   'settings in a form that only another version can read delete nothing: in the document %s',
   async (isShared) => {
-    const service = createSyncService();
-    const { here, there, connect } = await meet(service, isShared);
     const lists = Object.values(LISTS).filter(({ only }) => only !== (isShared ? 'copy' : 'document'));
-    for (const list of lists) await put(here, list, range(1, 3));
-    await here.signIn('register');
-    connect();
-    await here.sync();
-    await there.signIn();
-    await settle([here, there]);
-    await editStored(service, here, isShared, (settings) => {
+    const { here, there, edit } = await meet(isShared, async (one) => {
+      for (const list of lists) await put(one, list, range(1, 3));
+    });
+    await edit((settings) => {
       for (const [name, value] of Object.entries(settings)) {
         if (name !== 'lineage') settings[name] = Array.isArray(value) ? { newer: value } : [{ newer: value }];
       }
@@ -472,17 +427,12 @@ test.each([false, true])(
 );
 
 test('the order of rules, of which the first that fits counts, is the same everywhere', async () => {
-  const service = createSyncService();
-  const { here, there } = await meet(service, false);
   const rules = LISTS.rules as List;
+  const { here, there } = await meet(false, (one) => put(one, rules, [1, 2, 3]));
   const orders = () =>
     Promise.all(
       [here, there].map(async ({ load }) => (await load()).mailRules?.map(({ id }) => numberOf(id))),
     );
-  await put(here, rules, [1, 2, 3]);
-  await here.signIn('register');
-  await there.signIn();
-  await settle([here, there]);
   for (const [ours, theirs, all] of [
     [
       [3, 1, 2],
