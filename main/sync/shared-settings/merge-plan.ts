@@ -58,12 +58,12 @@ export function planMerge(
   const there = fromDocument(document, connections);
   const former = lastAgreement(profile, there, lineage);
   const meeting = meet(settingsOf(profile), there, former, isSharedWith(connections));
-  const moved = movedFromCopy(profile, connections, document);
+  const moved = movedFromCopy(profile, connections, there);
 
   const isSetBack = event !== undefined && !isReset;
   const agreed = event
     ? agreementAfter(event, hashesOf(meeting.own), hashesOf(meeting.theirs))
-    : moved.agreed(former, meeting);
+    : moved.agreed(former, meeting.own);
   const compare = (side?: ChosenSide) =>
     meeting.compare(agreed, {
       isFirst: !record?.agreed,
@@ -82,9 +82,9 @@ export function planMerge(
   store(after);
   const pushed = meeting.pushed(found.push);
   const outcome = meeting.outcome(settingsOf(after), pushed);
-  const next = toDocument(pushed, there, connections);
-  const deleted = isReset ? [] : moved.deleted(outcome.theirs, () => valuesOf(after));
-  if (deleted.length > 0 || document.deletedInCopy) next.deletedInCopy = deleted;
+  const deletedInCopy = isReset ? [] : moved.deleted(outcome.theirs, () => valuesOf(after));
+  const isListed = deletedInCopy.length > 0 || there.deletedInCopy !== undefined;
+  const next = toDocument({ ...pushed, ...(isListed && { deletedInCopy }) }, there, connections);
   const changesDocument = !sameJson(next, document);
   // Other clients keep unknown members, so the marks survive their writes.
   const mark = hash('sha256', stableJson([revision, next])).slice(0, 16);
