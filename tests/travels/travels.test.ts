@@ -165,6 +165,10 @@ const STORIES: Record<string, Step[]> = {
     ...on(0, 'goes offline', 'takes off all marks'),
     ...on(1, 'marks a folder', 'goes offline', 'takes the mark off a folder'),
   ],
+  'a computer announces the letters of a mailbox that is known through the service only': [
+    ...on(0, 'signs in', 'a mailbox is connected for all devices', 'syncs', 'wants notices of the mailbox'),
+    ...on(1, 'signs in', 'syncs'),
+  ],
   'the service is restored to a state before a computer joined, which loses nothing': [
     ...on(1, 'adds a mailbox', 'signs in', 'goes offline'),
     ...on(0, 'adds a mailbox', 'marks a folder', 'makes a letter template', 'makes a rule'),

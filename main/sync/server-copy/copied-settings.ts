@@ -14,7 +14,11 @@ export type CopyContent = Pick<OpenedCopy, 'accounts' | 'settings'>;
 
 /** The settings that travel in the server copy. Of its accounts, `copy` has those that this computer has, too. */
 export function copiedSettings(profile: ProfileDocument, copy: CopyContent, known: Agreement = NOTHING) {
-  const refs = new Set(copy.accounts.map(refFor));
+  // A mailbox that is known through the service only has no account in the copy.
+  const connected = profile.accounts.filter(
+    ({ cloudConnection }) => cloudConnection && cloudConnection.status !== 'disconnected',
+  );
+  const refs = new Set([...copy.accounts, ...connected].map(refFor));
   const wayOf = waysOf(profile);
   const isCopied = (address: Address, value?: unknown) => {
     const mailbox = mailboxOf(address, value);
