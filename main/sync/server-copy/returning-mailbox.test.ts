@@ -88,19 +88,18 @@ test.each<{ hasOther: boolean; writer: 0 | 1; steps: Step[] }>([
   },
 );
 
+async function removeMailbox({ store }: SyncComputer, address: string) {
+  const { accounts } = await store.load();
+  const removal = createAccountRemoval({ ...store, signIns: [], localCopies: [], changeWithoutPublishing });
+  await removal.operations.removeAccount(accounts.find(({ email }) => email === address)?.id ?? '');
+}
+
 test('a removed mailbox gets its signature back when connected again, and others keep theirs', async () => {
   const { computers, connection } = await start({ hasOther: false });
   const [first, second] = computers;
   changeStatus(connection, 'disconnected');
   await settle(computers);
-  const removal = createAccountRemoval({
-    ...second.store,
-    signIns: [],
-    localCopies: [],
-    changeWithoutPublishing,
-  });
-  const { accounts } = await second.load();
-  await removal.operations.removeAccount(accounts.find(({ email }) => email === SHARED)?.id ?? '');
+  await removeMailbox(second, SHARED);
   await second.sync();
   changeStatus(connection, 'connected');
   await settle([second, first]);
@@ -122,14 +121,7 @@ test.each(['signed out', 'not syncing'])(
     await second.signIn();
     if (state === 'signed out') await second.operations.syncLogout();
     else await second.operations.syncConfigureAuto({ enabled: false });
-    const removal = createAccountRemoval({
-      ...second.store,
-      signIns: [],
-      localCopies: [],
-      changeWithoutPublishing,
-    });
-    const { accounts } = await second.load();
-    await removal.operations.removeAccount(accounts[0]?.id ?? '');
+    await removeMailbox(second, HOME);
     await second.mutate((profile) => void profile.accounts.push({ ...account, id: 'again' }));
     if (state === 'signed out') await second.signIn();
     else await second.operations.syncConfigureAuto({ enabled: true });
