@@ -13,19 +13,15 @@ import type { OpenedCopy, ServerCopy } from './server-copy.ts';
 
 const PREVIEW_LIFETIME_MS = 10 * 60 * 1000;
 
-export type TransferEntry = {
-  previous: MailAccount | undefined;
-  account: MailAccount;
-  status: 'new' | 'changed' | 'unchanged';
-};
 export type PulledCopy = ServerCopy & OpenedCopy & { session: SyncSession };
 export type PendingTransfer = {
-  id: string;
+  /** What the user sees. */
+  shown: TransferPreview;
   /** The profile that was compared. */
   profile: ProfileDocument;
-  entries: TransferEntry[];
+  accounts: MailAccount[];
   remote: PulledCopy | undefined;
-  incomingSettings: Change[];
+  settings: Change[];
 };
 
 export const staleTransfer = () =>
@@ -63,45 +59,40 @@ export function compareWithProfile(
   remote: PulledCopy | undefined,
 ): PendingTransfer {
   const local = new Map(profile.accounts.map((account) => [addressOf(account), account]));
-  const entries = accounts.map((incoming): TransferEntry => {
-    const previous = local.get(addressOf(incoming));
-    const account = withoutAccountGrant(incoming);
-    const status = !previous ? 'new' : isSetUpAlike(account, previous) ? 'unchanged' : 'changed';
-    return { previous, account, status };
-  });
   if (new Set(accounts.map(addressOf)).size < accounts.length) {
     throw new UserError('В хранилище повторяется почтовый адрес. Создайте новую резервную копию.');
   }
-  const offered = remote ? reviewedSettings(profile, remote).offered() : [];
-  return {
+  // The accounts are reviewed with their looks.
+  const settings = remote
+    ? reviewedSettings(profile, remote)
+        .offered()
+        .filter(([address]) => sectionOf(address) !== 'mailboxes')
+    : [];
+  const labels = [...new Set(settings.map(([address]) => labelOf(address)))];
+  const shown = {
     id: randomUUID(),
-    profile,
-    entries,
-    remote,
-    // The accounts are reviewed with their looks.
-    incomingSettings: offered.filter(([address]) => sectionOf(address) !== 'mailboxes'),
+    accounts: accounts.map((account) => shownAccount(account, local.get(addressOf(account)))),
+    ...(labels.length > 0 && { settings: labels }),
+  };
+  return { shown, profile, accounts: accounts.map(withoutAccountGrant), remote, settings };
+}
+
+function shownAccount(
+  account: MailAccount,
+  previous: MailAccount | undefined,
+): TransferPreview['accounts'][number] {
+  const { email, displayName, provider, oauth } = account;
+  const authType = oauth && mailOAuthType(provider);
+  return {
+    email,
+    displayName,
+    ...(previous && { localDisplayName: previous.displayName }),
+    status: !previous ? 'new' : isSetUpAlike(account, previous) ? 'unchanged' : 'changed',
+    ...(oauth && provider === 'outlook' && { microsoft: true }),
+    ...(authType && { authType }),
   };
 }
 
 /** While automatic sync is on, changes of this computer alone are still published, and so need no review. */
 export const reviewedSettings = (profile: ProfileDocument, remote: PulledCopy) =>
   copiedSettings(profile, remote, profile.sync?.auto && profile.syncedCopy?.agreed?.settings);
-
-export function publicPreview({ id, entries, incomingSettings }: PendingTransfer): TransferPreview {
-  const settings = [...new Set(incomingSettings.map(([address]) => labelOf(address)))];
-  return {
-    id,
-    accounts: entries.map(({ account, previous, status }) => {
-      const authType = account.oauth && mailOAuthType(account.provider);
-      return {
-        email: account.email,
-        displayName: account.displayName,
-        ...(previous && { localDisplayName: previous.displayName }),
-        status,
-        ...(account.oauth && account.provider === 'outlook' && { microsoft: true as const }),
-        ...(authType && { authType }),
-      };
-    }),
-    ...(settings.length > 0 && { settings }),
-  };
-}

@@ -22,10 +22,8 @@ import {
   compareWithProfile,
   type PendingTransfer,
   type PulledCopy,
-  publicPreview,
   reviewedSettings,
   staleTransfer,
-  type TransferEntry,
 } from './transfer-preview.ts';
 
 const MAX_FILE_BYTES = 2_000_000;
@@ -46,7 +44,7 @@ export function createTransfer(context: AccountSyncContext) {
     if (remote) requireSameCopy(profile, remote);
     const transfer = compareWithProfile(profile, accounts, remote);
     preview.keep(transfer);
-    return publicPreview(transfer);
+    return transfer.shown;
   }
 
   async function requireUnchangedServer(transfer: PendingTransfer, remote: PulledCopy): Promise<void> {
@@ -59,9 +57,13 @@ export function createTransfer(context: AccountSyncContext) {
   }
 
   /** The incoming password may be outdated, so that of this computer stays until the mail server has accepted the other. */
-  async function withWorkingSignIn({ previous, account }: TransferEntry): Promise<MailAccount> {
-    if (!previous || isSameSignIn(previous, account)) return account;
-    return withLookOf((await chooseSignIn(previous, account, true)) ?? previous, account);
+  async function withWorkingSignIn(
+    account: MailAccount,
+    { accounts }: ProfileDocument,
+  ): Promise<MailAccount> {
+    const ours = accounts.find((one) => addressOf(one) === addressOf(account));
+    if (!ours || isSameSignIn(ours, account)) return account;
+    return withLookOf((await chooseSignIn(ours, account, true)) ?? ours, account);
   }
 
   return {
@@ -104,13 +106,15 @@ export function createTransfer(context: AccountSyncContext) {
 
     async applyTransfer({ id, replaceEmails, applySettings = true }) {
       const transfer = preview.current();
-      if (transfer?.id !== id) throw staleTransfer();
-      requireChoices(transfer, { id, replaceEmails, applySettings });
+      if (transfer?.shown.id !== id) throw staleTransfer();
+      requireChoices(transfer.shown, { id, replaceEmails, applySettings });
       if (transfer.remote) await requireUnchangedServer(transfer, transfer.remote);
-      const sections = applySettings ? transfer.incomingSettings.map(([address]) => sectionOf(address)) : [];
-      const replaced = transfer.entries.filter(({ account }) => replaceEmails.includes(account.email));
-      const replacing = await Promise.all(replaced.map(withWorkingSignIn));
-      const result = await mutate((profile) => {
+      const sections = applySettings ? transfer.settings.map(([address]) => sectionOf(address)) : [];
+      const { accounts, shown } = transfer;
+      const added = accounts.filter((_, index) => shown.accounts[index]?.status === 'new');
+      const replaced = accounts.filter(({ email }) => replaceEmails.includes(email));
+      const replacing = await Promise.all(replaced.map((one) => withWorkingSignIn(one, transfer.profile)));
+      await mutate((profile) => {
         if (preview.current() !== transfer) throw staleTransfer();
         if (transfer.remote) requireSameCopy(profile, transfer.remote);
         const isSame =
@@ -118,28 +122,26 @@ export function createTransfer(context: AccountSyncContext) {
           (sections.length === 0 || sameJson(settingsOf(profile), settingsOf(transfer.profile)));
         if (!isSame) throw staleTransfer();
         const countBefore = profile.accounts.length;
-        const added = transfer.entries.filter(({ status }) => status === 'new');
-        takeAccounts(profile, [...added.map(({ account }) => account), ...replacing], carryMailbox);
+        takeAccounts(profile, [...added, ...replacing], carryMailbox);
         if (transfer.remote) {
           pauseFirstArchive(profile, countBefore);
           if (applySettings) {
-            reviewedSettings(profile, transfer.remote).store(profile, transfer.incomingSettings);
+            reviewedSettings(profile, transfer.remote).store(profile, transfer.settings);
           }
           settlePull(profile, transfer.remote);
         }
-        return {
-          added: added.length,
-          replaced: replaced.length,
-          kept: transfer.entries.length - added.length - replaced.length,
-        };
       });
       if (preview.current() === transfer) preview.clear();
       if (sections.length > 0) settingsChanged(sections);
-      return result;
+      return {
+        added: added.length,
+        replaced: replaced.length,
+        kept: accounts.length - added.length - replaced.length,
+      };
     },
 
     async discardTransfer(id) {
-      if (preview.current()?.id === id) preview.clear();
+      if (preview.current()?.shown.id === id) preview.clear();
     },
 
     async exportVault({ passphrase }) {
@@ -177,16 +179,14 @@ function requireSameCopy({ sync }: ProfileDocument, { session }: PulledCopy): vo
 }
 
 function requireChoices(
-  { entries }: PendingTransfer,
+  { accounts }: TransferPreview,
   { replaceEmails, applySettings }: TransferChoice,
 ): void {
-  const changed = new Set(
-    entries.filter(({ status }) => status === 'changed').map(({ account }) => account.email),
-  );
+  const changed = new Set(accounts.filter(({ status }) => status === 'changed').map(({ email }) => email));
   const isValid =
     typeof applySettings === 'boolean' &&
     Array.isArray(replaceEmails) &&
-    replaceEmails.length <= entries.length &&
+    replaceEmails.length <= accounts.length &&
     replaceEmails.every((email) => changed.has(email));
   if (!isValid) throw new UserError('Некорректный выбор аккаунтов для замены.');
 }
