@@ -262,12 +262,8 @@ export function createController(options: ControllerOptions): Controller {
     },
     runEnded: (sync) => snapshotChanged({ sync }),
     async refreshConnectedMail({ refreshSharedSettings = false } = {}) {
-      const isKnown = await cloudMail.refresh().then(
-        () => true,
-        () => false,
-      );
+      await cloudMail.refresh().catch(() => {});
       if (refreshSharedSettings) await sharedSettings.refresh(true);
-      return isKnown;
     },
     carryMailbox,
     testConnection: remoteMail.testConnection,

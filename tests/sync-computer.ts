@@ -50,12 +50,8 @@ export function startSyncServices(outside: Outside) {
     runEnded,
     settingsChanged() {},
     async refreshConnectedMail({ refreshSharedSettings = false } = {}) {
-      const isKnown = await cloudMail.refresh().then(
-        () => true,
-        () => false,
-      );
+      await cloudMail.refresh().catch(() => {});
       if (refreshSharedSettings) await settings.refresh(true);
-      return isKnown;
     },
     carryMailbox,
   });

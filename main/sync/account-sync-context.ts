@@ -12,8 +12,7 @@ export type AccountSyncSurroundings = Pick<ProfileStore, 'load' | 'mutate'> & {
   openExternal: OpenAddress;
   testConnection: MailProvider['testConnection'];
   carryMailbox: CarryMailbox;
-  /** False if the service didn't say which mailboxes are connected for all devices. */
-  refreshConnectedMail(options?: { refreshSharedSettings?: boolean }): Promise<boolean>;
+  refreshConnectedMail(options?: { refreshSharedSettings?: boolean }): Promise<void>;
   settingsChanged(sections: string[]): void;
 };
 

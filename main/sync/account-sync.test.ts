@@ -39,7 +39,7 @@ function computer(initial: Partial<ProfileDocument> = {}, doors = createMailDoor
     syncOrigin: service.origin,
     openExternal: async () => {},
     settingsChanged() {},
-    refreshConnectedMail: async () => true,
+    refreshConnectedMail: async () => {},
     carryMailbox() {},
     testConnection: doors.testConnection,
     dialogs: { open: async () => files, save: async () => files[0] },

@@ -31,12 +31,8 @@ export function copiedSettings(profile: ProfileDocument, copy: CopyContent, know
   const valueAt = (address: Address) => own.get(address) ?? theirs.get(address);
   const isMoving = (address: Address) => wayOf(address, valueAt(address)) === 'moving';
 
-  const compare = (terms: Terms) => {
-    const met = (hashes: Agreement['local']) =>
-      Object.fromEntries(Object.entries(hashes).filter(([address]) => isCopied(address, valueAt(address))));
-    const elsewhere = profile.workspaceSync?.agreed?.local ?? {};
-    return meeting.compare({ local: met(known.local), remote: met(known.remote) }, { ...terms, elsewhere });
-  };
+  const compare = (terms: Terms) =>
+    meeting.compare(known, { ...terms, elsewhere: profile.workspaceSync?.agreed?.local ?? {} });
 
   return {
     /** Returns the changes for a profile, and what its server copy has then. Copies keep the looks in the accounts. */

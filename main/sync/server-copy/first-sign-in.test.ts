@@ -346,10 +346,8 @@ test('a sync counts as successful if the copy was answered, even if other reques
   await first.sync();
   const restore = service.always('GET /v1/mail-connections', refused(503));
   await second.sync();
-  expect([await second.trouble(), await addresses(second)]).toEqual([[], []]);
   restore();
-  await second.sync();
-  expect(await addresses(second)).toEqual(['home@mail.ru']);
+  expect([await second.trouble(), await addresses(second)]).toEqual([[], ['home@mail.ru']]);
 });
 
 test.each(['a mailbox is no longer connected', 'a new computer learns late which mailboxes are'])(

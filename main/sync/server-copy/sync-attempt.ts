@@ -10,20 +10,12 @@ import { isExpired, sameSession } from '../session/session-keeper.ts';
 import type { SyncSession } from '../session/sync-session.ts';
 import { noteAgreement } from './copy-record.ts';
 import { planRun } from './planned-run.ts';
-import {
-  checkRemote,
-  decryptRemoteVault,
-  encryptedRemoteVault,
-  type OpenedCopy,
-  pauseFirstArchive,
-} from './server-copy.ts';
+import { checkRemote, decryptRemoteVault, encryptedRemoteVault, pauseFirstArchive } from './server-copy.ts';
 
 export const AUTO_INTERVAL_MS = 120_000;
 const LONGEST_PAUSE_MS = 1_800_000;
 const MAX_FAILURES = 6;
 const MAX_ROUNDS = 3;
-/** The number of runs that wait for the list of connected mailboxes. */
-const PATIENCE = 3;
 
 /** The state at the start of a run. The run stores nothing if any of it has changed. */
 type RunStart = { session: SyncSession; generation: number };
@@ -32,7 +24,6 @@ type RunStart = { session: SyncSession; generation: number };
 export function createSyncAttempt(context: AccountSyncContext) {
   const { load, mutate, request, current, clearSession } = context;
   const { preview, chooseSignIn, refreshConnectedMail, carryMailbox, settingsChanged } = context;
-  let runsWithoutAnswer = 0;
 
   const isUnchanged = ({ sync }: ProfileDocument, { session, generation }: RunStart): boolean =>
     sync !== undefined &&
@@ -68,7 +59,7 @@ export function createSyncAttempt(context: AccountSyncContext) {
     const { session } = started;
     const read = checkRemote(await request(session, '/v1/vault'));
     const remote = await decryptRemoteVault(read.payload, session.vaultKey ?? '');
-    if (!(await knowsConnections(session, remote))) return;
+    if (session.managedDataKey) await refreshConnectedMail();
     const compared = await load();
     if (!isUnchanged(compared, started)) throw syncFailure('AUTO_SYNC_INTERRUPTED');
     const run = await planRun(compared, session, read.revision, remote, chooseSignIn);
@@ -105,20 +96,6 @@ export function createSyncAttempt(context: AccountSyncContext) {
       Object.assign(profile.sync?.auto ?? {}, run.questions);
     });
     if (run.changesProfile) settingsChanged(run.sections);
-  }
-
-  /** Waits a few runs for the list of connected mailboxes, whose settings a new copy may no longer contain. */
-  async function knowsConnections(
-    { managedDataKey }: SyncSession,
-    { lineage }: OpenedCopy,
-  ): Promise<boolean> {
-    if (!managedDataKey || (await refreshConnectedMail())) {
-      runsWithoutAnswer = 0;
-      return true;
-    }
-    const isNew = lineage.at(-1) !== (await load()).syncedCopy?.lineage?.at(-1);
-    runsWithoutAnswer += 1;
-    return !isNew || runsWithoutAnswer > PATIENCE;
   }
 
   async function noteFailure(started: RunStart, error: unknown): Promise<void> {

@@ -28,7 +28,7 @@ function computer(service: SyncService, initial: Partial<ProfileDocument> = {}) 
     syncOrigin: service.origin,
     openExternal: async () => {},
     settingsChanged() {},
-    refreshConnectedMail: async () => true,
+    refreshConnectedMail: async () => {},
     carryMailbox() {},
     testConnection: createMailDoors().testConnection,
     dialogs: { open: async () => [], save: async () => undefined },
