@@ -30,8 +30,9 @@ export function meet(
   const ours = renamed(here, twins);
   const all = twins.size > 0 ? valuesIn(ours) : stored.own;
   const both: Both = { own: met(all), theirs };
-  const valuesAfter = (settings: JsonRecord) =>
-    settings === ours ? both.own : settings === there ? theirs : met(valuesIn(settings));
+  /** The settings in which a change can have consequences. Reading thousands of folder marks again takes time. */
+  const namesIn = ({ accountGroups, mailSignatures, savedSearches }: JsonRecord) =>
+    met(valuesIn({ accountGroups, mailSignatures, savedSearches }));
 
   return {
     ...both,
@@ -45,8 +46,8 @@ export function meet(
       const wanted = terms.isFirst ? withDisplaced(changes, both.own) : changes;
       const full = new Set<Address>();
       const after = {
-        own: valuesAfter(withChanges(ours, wanted.pull, full)),
-        theirs: valuesAfter(withChanges(there, wanted.push, full)),
+        own: namesIn(withChanges(ours, wanted.pull, full)),
+        theirs: namesIn(withChanges(there, wanted.push, full)),
       };
       const found = withConsequences(wanted, both, after);
       const fitting = full.size === 0 ? found : withoutFull(found, [...full], both, terms.chosen);
@@ -58,12 +59,14 @@ export function meet(
     pushed: (push: readonly Change[]): JsonRecord => withChanges(there, push),
     /** Returns the values of both sides once they have stored these settings. */
     outcome: (settings: JsonRecord, next: JsonRecord): Both => ({
-      own: sameJson(settings, here) ? before : valuesAfter(settings),
-      theirs: valuesAfter(next),
+      own: sameJson(settings, here) ? before : met(valuesIn(settings)),
+      theirs: next === there ? theirs : met(valuesIn(next)),
     }),
     /** `settled`: the user has decided there. What still has no room stays different. */
-    agreed: (agreed: Agreement, { own, theirs }: Both, settled: readonly Address[] = []): Agreement =>
-      withSettled(agreedOn(agreed, own, theirs, isMetAt), own, theirs, settled),
+    agreed(agreed: Agreement, { own, theirs }: Both, settled: readonly Address[] = []): Agreement {
+      const next = agreedOn(agreed, own, theirs, isMetAt);
+      return settled.length === 0 ? next : withSettled(next, own, theirs, settled);
+    },
   };
 }
 export type Meeting = ReturnType<typeof meet>;

@@ -2,7 +2,7 @@ import { hash } from 'node:crypto';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { JsonRecord } from '../../../shared/records.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
-import type { ProfileDocument } from '../../profile/profile-document.ts';
+import { membersOf, type ProfileDocument } from '../../profile/profile-document.ts';
 import { ALL, ALL_SETTINGS, isOnlyIn, sectionOf } from './synced-settings.ts';
 import { type Address, type Change, readValues, UNREAD, type Values, withValues } from './values.ts';
 
@@ -44,6 +44,14 @@ export function storeSettings(profile: ProfileDocument, before: JsonRecord, afte
 }
 
 export const valuesOf = (profile: ProfileDocument): Values => valuesIn(settingsOf(profile));
+
+/** The members of a profile that hold settings of the document shared with the browser. */
+const SHARED_MEMBERS = [
+  'accounts',
+  ...ALL_SETTINGS.flatMap(({ name, only }) => (only === 'copy' ? [] : [name])),
+];
+export const isSharedAlike = (one: ProfileDocument, other: ProfileDocument) =>
+  SHARED_MEMBERS.every((name) => sameJson(membersOf(one)[name], membersOf(other)[name]));
 
 /** Returns a profile's settings in the form of a server copy. */
 export function captureSettings(profile: ProfileDocument): JsonRecord {

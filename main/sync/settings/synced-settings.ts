@@ -189,7 +189,10 @@ export const ALL_SETTINGS = Object.entries<Setting>(SETTINGS).map(([name, settin
 /** All settings together: the form of a server copy, of the shared document and of a profile's settings. */
 export const ALL: Form = fields(Object.fromEntries(ALL_SETTINGS.map(({ name, form }) => [name, form])));
 
-export const sectionOf = (address: Address) => address.split('\n', 1)[0] ?? '';
+export function sectionOf(address: Address): string {
+  const end = address.indexOf('\n');
+  return end < 0 ? address : address.slice(0, end);
+}
 const settingAt = (address: Address) => (SETTINGS as Record<string, Setting>)[sectionOf(address)];
 export const labelOf = (address: Address) => settingAt(address)?.label ?? '';
 export const isOnlyIn = (way: 'copy' | 'document', address: Address) => settingAt(address)?.only === way;

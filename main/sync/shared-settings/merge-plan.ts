@@ -9,14 +9,20 @@ import { agreementAfter, hashesOf } from '../settings/agreement.ts';
 import type { Differences } from '../settings/compare.ts';
 import { type Both, meet } from '../settings/meeting.ts';
 import { type ChosenSide, SharedSettingsConflict } from '../settings/settings-conflict.ts';
-import { refFor, renamed, settingsOf, storeSettings, valuesOf } from '../settings/stored-settings.ts';
+import {
+  isSharedAlike,
+  refFor,
+  renamed,
+  settingsOf,
+  storeSettings,
+  valuesOf,
+} from '../settings/stored-settings.ts';
 import { isOnlyIn, labelOf } from '../settings/synced-settings.ts';
 import { type Address, isUnder } from '../settings/values.ts';
 import { mailboxOf } from '../settings/ways.ts';
 import { lastAgreement, movedFromCopy } from './last-agreement.ts';
 import type { SharedDocument } from './sealed-settings.ts';
 import type { SharedSettingsRecord, UnansweredWrites } from './shared-settings-record.ts';
-import { isSharedAlike } from './store-shared.ts';
 
 export type FetchedDocument = { revision: number; document: SharedDocument };
 /** The user's choice, and the conflict that it is for. */

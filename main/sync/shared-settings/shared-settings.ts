@@ -7,11 +7,11 @@ import { createOneRun } from '../one-run.ts';
 import { sameDataKey } from '../session/session-keeper.ts';
 import type { SyncSession } from '../session/sync-session.ts';
 import { SharedSettingsConflict } from '../settings/settings-conflict.ts';
+import { isSharedAlike } from '../settings/stored-settings.ts';
 import { createDocumentClient, DocumentRequestError } from './document-client.ts';
 import { createMailboxSettings } from './mailbox-settings.ts';
 import type { Resolution } from './merge-plan.ts';
 import { canShareSettings, createSettingsRun } from './settings-run.ts';
-import { isSharedAlike } from './store-shared.ts';
 
 const REFRESH_INTERVAL_MS = 30_000;
 
