@@ -9,6 +9,8 @@ import {
   encryptSyncPayload,
   type SyncPayloadEnvelope,
 } from '../sealing/sync-payload-envelope.ts';
+import type { SyncRequest } from '../service/sync-transport.ts';
+import type { SyncSession } from '../session/sync-session.ts';
 
 export type ServerCopy = { revision: number; payload: unknown };
 export type OpenedCopy = {
@@ -27,6 +29,13 @@ export function checkRemote(reply: unknown): ServerCopy {
     throw new UserError('Сервер вернул неверную версию хранилища.');
   }
   return { revision: Number(revision), payload };
+}
+
+/** Returns a session that has a new data key with the state of the server copy. */
+export async function withCopyState(session: SyncSession, request: SyncRequest): Promise<SyncSession> {
+  if (!session.vaultKey) return session;
+  const { revision, payload } = checkRemote(await request(session, '/v1/vault'));
+  return { ...session, revision, remoteNeedsPull: payload !== null };
 }
 
 /** Seals a server copy. Access tokens are removed from the accounts. */

@@ -6,7 +6,7 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { AccountSyncContext } from '../account-sync-context.ts';
 import { withNext, withWrite } from '../lineage.ts';
 import { syncFailure } from '../service/sync-failures.ts';
-import { isExpired, sameSession } from '../session/session-keeper.ts';
+import { isExpired, sameDataKey } from '../session/session-keeper.ts';
 import type { SyncSession } from '../session/sync-session.ts';
 import { noteAgreement } from './copy-record.ts';
 import { planRun } from './planned-run.ts';
@@ -27,7 +27,7 @@ export function createSyncAttempt(context: AccountSyncContext) {
 
   const isUnchanged = ({ sync }: ProfileDocument, { session, generation }: RunStart): boolean =>
     sync !== undefined &&
-    sameSession(sync, session) &&
+    sameDataKey(sync, session) &&
     !isExpired(sync) &&
     preview.generation() === generation &&
     !preview.current() &&

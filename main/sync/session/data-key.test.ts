@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { wrapRecoveryVaultKey } from '../../../shared/sync/recovery-keys.ts';
 import '../../../tests/quick-pass-phrases.ts';
 import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
@@ -21,7 +21,7 @@ const home = validateAccount({ id: 'home', provider: 'mailru', email: 'home@mail
 
 function computer(service: SyncService, initial: Partial<ProfileDocument> = {}) {
   const { load, mutate } = createProfileInMemory(initial);
-  const { operations, publicState } = createAccountSync({
+  const { operations, publicState, syncMailboxChanges } = createAccountSync({
     load,
     mutate,
     fetchImpl: service.fetch,
@@ -34,7 +34,7 @@ function computer(service: SyncService, initial: Partial<ProfileDocument> = {}) 
     dialogs: { open: async () => [], save: async () => undefined },
   });
   const signIn = () => operations.syncAuth({ mode: 'login', email: EMAIL, password: PASSWORD });
-  return { ...operations, publicState, load, signIn };
+  return { ...operations, publicState, syncMailboxChanges, load, mutate, signIn };
 }
 
 type Case = {
@@ -94,6 +94,38 @@ test("a data key that the service can't return at sign-in is fetched by a later 
   expect((await here.load()).sync).not.toHaveProperty('dataKeyUnavailable');
 });
 
+test('a data key that the service takes over later leaves a paused sync and an open review alone', async () => {
+  const service = createSyncService();
+  const here = computer(service, { accounts: [home] });
+  service.next('PUT /v1/account/data-key', refused(503));
+  await here.syncAuth({ mode: 'register', email: EMAIL, password: PASSWORD });
+  await here.syncConfigureAuto({ enabled: false });
+  const { id } = await here.syncPull();
+  await here.requestSyncPasswordRecovery({ email: EMAIL });
+  expect(await here.publicState()).toMatchObject({ managedDataKey: true });
+  expect(await here.publicState()).not.toHaveProperty('auto');
+  expect(await here.applyTransfer({ id, replaceEmails: [] })).toMatchObject({ kept: 1 });
+});
+
+test('a sync that began before the data key changed seals nothing with the former key', async () => {
+  const service = createSyncService();
+  const here = computer(service);
+  service.next('PUT /v1/account/data-key', refused(503));
+  await here.syncAuth({ mode: 'register', email: EMAIL, password: PASSWORD });
+  keyState(service.user(EMAIL)).managed = DATA_KEY;
+  await here.mutate(({ accounts }) => void accounts.push(home));
+  const late = service.hold('GET /v1/vault');
+  const running = here.syncMailboxChanges();
+  await late.done;
+  const renewing = here.syncRunAuto();
+  await vi.waitFor(async () => expect((await here.load()).sync).toMatchObject({ vaultKey: DATA_KEY }));
+  late.release();
+  await Promise.all([running, renewing]);
+  const other = computer(service);
+  await other.signIn();
+  expect((await other.load()).accounts).toMatchObject([{ email: home.email }]);
+});
+
 test('neither a sign-in nor a renewed data key stores a session after the user has signed out', async () => {
   const service = createSyncService();
   const { password } = await deriveSyncCredentials(EMAIL, PASSWORD, service.origin);
@@ -126,6 +158,8 @@ test('an account of an earlier version is upgraded when its copy can be opened o
   await expect(stranger.syncPush()).rejects.toThrow('Обновите серверную копию');
   expect(serverCopy(user).payload).toBe(payload);
 
+  // The replacement has succeeded even if the service fails right after it.
+  service.next('GET /v1/vault', refused(503));
   await stranger.syncReplaceLegacyCopy();
   expect(user.credentialVersion).toBe(2);
   expect((await stranger.publicState()).legacyCopy).toBeUndefined();

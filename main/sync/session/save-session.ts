@@ -1,7 +1,6 @@
 import { UserError } from '../../../shared/user-error.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { AccountSyncContext } from '../account-sync-context.ts';
-import { checkRemote } from '../server-copy/server-copy.ts';
 import { keepDataKey } from './data-key.ts';
 import { isExpired } from './session-keeper.ts';
 import { activateSyncProfile, noteDerivedCredential } from './sync-profiles.ts';
@@ -20,14 +19,11 @@ type Dependencies = {
 };
 
 export function createSaveSession({ context, syncNow, renewDeviceSession }: Dependencies): SaveSession {
-  const { mutate, request, origin, sessionChanged, refreshConnectedMail } = context;
+  const { mutate, origin, sessionChanged, refreshConnectedMail } = context;
 
   return async ({ auto: _former, ...session }, isCurrent) => {
     const { email = '', userId, vaultKey, legacyCopy, managedDataKey, dataGeneration } = session;
     const canSync = vaultKey !== undefined && !legacyCopy;
-    const { revision, payload } = vaultKey
-      ? checkRemote(await request(session, '/v1/vault'))
-      : { revision: 0, payload: null };
     const hasNewSettings = await mutate((profile) => {
       if (!isCurrent(profile) || isExpired(session)) {
         throw new UserError('Вход в аккаунт синхронизации прерван. Повторите вход.');
@@ -37,12 +33,7 @@ export function createSaveSession({ context, syncNow, renewDeviceSession }: Depe
       profile.syncProfileOrigin = origin;
       if (!legacyCopy) noteDerivedCredential(profile, email);
       if (managedDataKey) delete profile.syncRecoveryKey;
-      profile.sync = {
-        ...session,
-        revision,
-        remoteNeedsPull: payload !== null,
-        ...(canSync && { auto: { status: 'ready' } }),
-      };
+      profile.sync = { ...session, ...(canSync && { auto: { status: 'ready' } }) };
       return canSync && dataGeneration && profile.workspaceSync?.dataGeneration !== dataGeneration;
     });
 

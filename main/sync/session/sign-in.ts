@@ -4,7 +4,12 @@ import { isIdentifier } from '../../../shared/text.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import type { AccountSyncContext } from '../account-sync-context.ts';
 import type { SyncPayloadEnvelope } from '../sealing/sync-payload-envelope.ts';
-import { checkRemote, decryptRemoteVault, encryptedRemoteVault } from '../server-copy/server-copy.ts';
+import {
+  checkRemote,
+  decryptRemoteVault,
+  encryptedRemoteVault,
+  withCopyState,
+} from '../server-copy/server-copy.ts';
 import { syncFailure } from '../service/sync-failures.ts';
 import { captureSettings } from '../settings/stored-settings.ts';
 import type { DataKeys } from './data-key.ts';
@@ -82,7 +87,7 @@ export function createSignIn(
         return openLegacy(session, credentials, requireLatest);
       }
     }
-    return openSession(reply, vaultKey);
+    return withCopyState(await openSession(reply, vaultKey), request);
   }
 
   /** Upgrades an old account, unless it has a server copy that can't be opened here. Then the user decides. */
@@ -128,7 +133,8 @@ export function createSignIn(
       method: 'POST',
       body: { password, baseRevision, payload, deviceName, managedDataKeySupport: true },
     });
-    return openSession(reply, vaultKey);
+    const session = await openSession(reply, vaultKey);
+    return { ...session, revision: checkRemote(reply).revision, remoteNeedsPull: payload !== null };
   }
 
   return {
