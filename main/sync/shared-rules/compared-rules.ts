@@ -45,8 +45,8 @@ export function compareRules(profile: ProfileDocument, snapshot: SharedMailRules
   };
 }
 
-/** Merges two lists. What the service has changed since `before` counts, and otherwise what this computer has. */
-function mergedRules(
+/** Merges two lists. What `theirs` has changed since `before` counts, and otherwise what `own` has. */
+export function mergedRules(
   own: readonly MailRule[],
   theirs: readonly MailRule[],
   before: readonly MailRule[],

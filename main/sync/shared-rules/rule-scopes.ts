@@ -6,8 +6,11 @@ import { checkedRules, type SharedMailRulesSnapshot } from './rules-client.ts';
 
 declare module '../../profile/profile-document.ts' {
   interface ProfileDocument {
-    /** A change of local and shared rules that isn't confirmed yet, stored before the service receives its part. */
-    mailRulesPending?: Record<'cloud' | 'local', MailRule[]>;
+    /**
+     * A change of local and shared rules that isn't confirmed yet, stored before the service receives its part. `before`: the
+     * local rules that were changed.
+     */
+    mailRulesPending?: Record<'cloud' | 'local' | 'before', MailRule[]>;
   }
 }
 

@@ -107,9 +107,12 @@ test('rules of this computer and of the service are saved together, even if the 
   await first.read();
   const edited = [rule('one', 'shared'), rule('two', 'own')];
   service.next('PUT /v1/mail-rules', lost);
+  service.next('GET /v1/mail-rules', unreachable());
   await expect(first.save(edited)).rejects.toThrow('Не удалось связаться с сервером правил почты.');
+  // Meanwhile a rule arrives from another computer.
+  await first.store.mutate((profile) => void profile.mailRules?.push(rule('three', 'own')));
   // The service has its part, so the local part follows.
-  expect(ids(await start(first.store).read())).toEqual(['own/two', 'shared/one']);
+  expect(ids(await start(first.store).read())).toEqual(['own/three', 'own/two', 'shared/one']);
   expect((await first.store.load()).mailRulesPending).toBeUndefined();
 });
 

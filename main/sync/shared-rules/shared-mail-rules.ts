@@ -12,7 +12,7 @@ import { storeMailRules } from '../../rules/stored-mail-rules.ts';
 import { isHandedOver } from '../../settings/handed-over-rules.ts';
 import { sameSession } from '../session/session-keeper.ts';
 import type { SyncSession } from '../session/sync-session.ts';
-import { compareRules } from './compared-rules.ts';
+import { compareRules, mergedRules } from './compared-rules.ts';
 import { comparedMailboxes, listForService, localRulesOf, serviceRules } from './rule-scopes.ts';
 import {
   checkedRules,
@@ -130,7 +130,7 @@ export function createSharedMailRules(dependencies: Dependencies) {
       await mutate((document) => {
         const isSame = document.sync?.token === session.token && sameJson(localRulesOf(document), current);
         if (!isSame) throw rulesConflict();
-        if (cloud) document.mailRulesPending = { cloud, local };
+        if (cloud) document.mailRulesPending = { cloud, local, before: current };
         else storeMailRules(document, mailRules(local, document.accounts));
       });
     }
@@ -198,7 +198,9 @@ function settle(profile: ProfileDocument, snapshot: SharedMailRulesSnapshot): bo
   const { mailRulesPending: pending } = profile;
   if (!pending) return false;
   delete profile.mailRulesPending;
-  const isApplied = sameJson(checkedRules(snapshot), pending.cloud);
-  if (isApplied) storeMailRules(profile, mailRules(pending.local, profile.accounts));
+  if (!sameJson(checkedRules(snapshot), pending.cloud)) return true;
+  const edited = mailRules(pending.local, profile.accounts);
+  const before = mailRules(pending.before, profile.accounts);
+  storeMailRules(profile, mergedRules(localRulesOf(profile), edited, before));
   return true;
 }
