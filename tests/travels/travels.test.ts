@@ -165,6 +165,11 @@ const STORIES: Record<string, Step[]> = {
     ...on(0, 'goes offline', 'takes off all marks'),
     ...on(1, 'marks a folder', 'goes offline', 'takes the mark off a folder'),
   ],
+  'a mark is changed after its mailbox was connected, while another computer is off': [
+    ...on(0, ['adds a mailbox', 1], 'marks a folder', 'signs in'),
+    ...on(1, 'signs in', 'goes offline'),
+    ...on(0, ['a mailbox is connected for all devices', 1], 'syncs', ['marks a folder', 3], 'syncs'),
+  ],
   'a computer announces the letters of a mailbox that is known through the service only': [
     ...on(0, 'signs in', 'a mailbox is connected for all devices', 'syncs', 'wants notices of the mailbox'),
     ...on(1, 'signs in', 'syncs'),
