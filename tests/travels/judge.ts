@@ -21,8 +21,8 @@ type Change = {
   isOpen: boolean;
   /** True once its computer has synced. Until then others are asked about what it has replaced. */
   isTold: boolean;
-  /** The mailbox got this look where it wasn't connected for all devices yet. A look for all devices covers it. */
-  isOwnLook: boolean;
+  /** True if the computer didn't know then that the mailbox is connected for all devices. */
+  isOwn: boolean;
   /** True if another computer still had chosen what was deleted here. An answer may have chosen something else since. */
   wasChosen?: true;
 };
@@ -167,8 +167,8 @@ export function createJudge() {
           // A value that was there before can return and go again without another computer noticing it.
           const isOpen = isHabitual(text) || alike.length > 0;
           if (change) change.isOpen = true;
-          const isOwnLook = thing.section === MAILBOXES && !connected.includes(mailbox ?? '');
-          change = { by: computer, value, over, isOpen, isTold: false, isOwnLook, ...action };
+          const isOwn = !connected.includes(mailbox ?? '');
+          change = { by: computer, value, over, isOpen, isTold: false, isOwn, ...action };
           changes.push(change);
         }
         change ??= alike.at(-1);
@@ -185,7 +185,7 @@ export function createJudge() {
             isOpen: true,
             isTold: true,
             isEarly: false,
-            isOwnLook: false,
+            isOwn: false,
           };
           changes.push(change);
         }
@@ -193,7 +193,10 @@ export function createJudge() {
         const isLater =
           follows(value, [last?.value, ...theirs.map((one) => one.value)], untold) ||
           (last && alike.some(({ over }) => over.has(last)));
-        if (thing.answer?.computer === computer && !action && !isLater && change?.isOpen !== false) {
+        // A deleted signature returns if another computer still has it chosen.
+        const isReturning = newest(thing).some(({ wasChosen }) => wasChosen);
+        const isUndone = !isLater && !isReturning && change?.isOpen !== false;
+        if (thing.answer?.computer === computer && !action && isUndone) {
           faults.push(
             `${text}: the answer on ${computer} was "${last?.value}", and it is ${value ?? 'nothing'}`,
           );
@@ -283,13 +286,19 @@ export function createJudge() {
         );
         if (isChosen || isSeparated) return [];
         const [value] = values;
+        const isConnected = [...screens.values()].some(({ connected }) => connected.includes(mailbox ?? ''));
         const kept = newest(thing).filter((change) => change.value === value);
         return kept.length > 0
           ? newest(thing).flatMap((change) => {
-              const isCovered = change.isOwnLook && !kept.some(({ isOwnLook }) => isOwnLook);
+              // A look for all devices covers one that a computer has given its own mailbox.
+              const isCovered =
+                thing.section === MAILBOXES && change.isOwn && !kept.some(({ isOwn }) => isOwn);
+              // The connection has ended, and a computer that joins only now brings the mailbox as its own.
+              const isEnded =
+                !change.isOwn && !isConnected && kept.every(({ isOwn, isEarly }) => isOwn && isEarly);
               // If one computer deletes a setting while another changes it, the change may win.
               const mayGive = change.value === value || change.value === undefined || change.isEarly;
-              return mayGive || isCovered || change.isOpen
+              return mayGive || isCovered || isEnded || change.isOpen
                 ? []
                 : `${text}: "${change.value}" of ${change.by} is lost, it is ${value ?? 'nothing'}`;
             })

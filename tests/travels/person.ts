@@ -55,7 +55,9 @@ export function createPerson(names: readonly string[]) {
     return {
       isOnline: !computer.isOffline && (await computer.isSignedIn()),
       mailboxes: accounts.map(nameOf),
-      connected: accounts.filter(({ cloudConnection }) => cloudConnection).map(nameOf),
+      connected: accounts
+        .filter(({ cloudConnection: one }) => one && one.status !== 'disconnected')
+        .map(nameOf),
       shown: await shownSettings(computer),
       orders: new Map(
         accounts.map((account) => [nameOf(account), (orders.get(account.id) ?? []).map(({ id }) => id)]),
