@@ -6,7 +6,7 @@ import { eventSince, type SyncEvent } from '../lineage.ts';
 import type { SyncSession } from '../session/sync-session.ts';
 import { agreementAfter, alike, hashesOf } from '../settings/agreement.ts';
 import { refFor, settingsOf, valuesIn, valuesOf } from '../settings/stored-settings.ts';
-import { labelOf, sectionOf } from '../settings/synced-settings.ts';
+import { labelsOf, sectionOf } from '../settings/synced-settings.ts';
 import type { Address } from '../settings/values.ts';
 import { mailboxOf } from '../settings/ways.ts';
 import { addressOf, agreedAccounts, fingerprints, planAccounts } from './accounts-plan.ts';
@@ -110,6 +110,6 @@ function questionsAbout(open: readonly Address[], { accounts }: ProfileDocument)
   return {
     status: 'conflict',
     conflicts: accounts.filter((account) => mailboxes.includes(refFor(account))).map(({ email }) => email),
-    settingsConflicts: [...new Set(open.filter((address) => !isLook(address)).map(labelOf))],
+    settingsConflicts: labelsOf(open.filter((address) => !isLook(address))),
   };
 }

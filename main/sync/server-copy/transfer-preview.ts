@@ -5,7 +5,7 @@ import { UserError } from '../../../shared/user-error.ts';
 import { mailOAuthType, withoutAccountGrant } from '../../accounts/mail-account.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { SyncSession } from '../session/sync-session.ts';
-import { labelOf, sectionOf } from '../settings/synced-settings.ts';
+import { labelsOf, sectionOf } from '../settings/synced-settings.ts';
 import type { Change } from '../settings/values.ts';
 import { addressOf, isSetUpAlike } from './accounts-plan.ts';
 import { copiedSettings } from './copied-settings.ts';
@@ -68,7 +68,7 @@ export function compareWithProfile(
         .offered()
         .filter(([address]) => sectionOf(address) !== 'mailboxes')
     : [];
-  const labels = [...new Set(settings.map(([address]) => labelOf(address)))];
+  const labels = labelsOf(settings.map(([address]) => address));
   const shown = {
     id: randomUUID(),
     accounts: accounts.map((account) => shownAccount(account, local.get(addressOf(account)))),

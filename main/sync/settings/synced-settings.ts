@@ -194,5 +194,9 @@ export function sectionOf(address: Address): string {
   return end < 0 ? address : address.slice(0, end);
 }
 const settingAt = (address: Address) => (SETTINGS as Record<string, Setting>)[sectionOf(address)];
-export const labelOf = (address: Address) => settingAt(address)?.label ?? '';
+/** Returns the names of the settings that these places are in, always in the same order. */
+export function labelsOf(places: readonly Address[]): string[] {
+  const sections = new Set(places.map(sectionOf));
+  return ALL_SETTINGS.flatMap(({ name, label }) => (sections.has(name) ? [label] : []));
+}
 export const isOnlyIn = (way: 'copy' | 'document', address: Address) => settingAt(address)?.only === way;

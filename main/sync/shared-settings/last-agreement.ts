@@ -1,6 +1,7 @@
 import type { JsonRecord } from '../../../shared/records.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { type Agreement, NOTHING } from '../settings/agreement.ts';
+import { renamed } from '../settings/stored-settings.ts';
 import { isOnlyIn, sectionOf } from '../settings/synced-settings.ts';
 import { type Address, addressOf, stepsOf, type Values } from '../settings/values.ts';
 import { mailboxOf } from '../settings/ways.ts';
@@ -29,8 +30,8 @@ export function movedFromCopy(
   { deletedInCopy }: JsonRecord,
 ) {
   const copied = syncedCopy?.agreed?.settings.local ?? {};
-  const listed = Array.isArray(deletedInCopy) ? deletedInCopy.filter(Array.isArray) : [];
-  const deleted = new Set(listed.map(addressOf));
+  const deleted = new Set(Array.isArray(deletedInCopy) ? deletedInCopy : []);
+  const inDocument = (address: Address) => addressOf(renamed(stepsOf(address), connections));
   const isNew = (address: Address, value: unknown) => {
     const id = connections.get(mailboxOf(address, value) ?? '');
     return id !== undefined && !workspaceSync?.mailboxes?.includes(id);
@@ -39,20 +40,21 @@ export function movedFromCopy(
     copied,
     agreed({ local, remote }: Agreement, own: Values): Agreement {
       const isMoved = ([address]: [Address, string]) =>
-        deleted.has(address) && isNew(address, own.get(address));
+        isNew(address, own.get(address)) && deleted.has(inDocument(address));
       const moved = Object.fromEntries(Object.entries(copied).filter(isMoved));
       return { local: { ...local, ...moved }, remote: { ...remote, ...moved } };
     },
     /** Returns what the copy still has, although it was deleted. `allOwn` reads all values of this computer. */
-    deleted(theirs: Values, allOwn: () => Values): string[][] {
+    deleted(theirs: Values, allOwn: () => Values): unknown[] {
       const missing = Object.keys(copied).filter((address) => {
         const mailbox = mailboxOf(address);
         const isShared = mailbox === undefined || connections.has(mailbox);
         return isShared && !theirs.has(address) && !isOnlyIn('copy', address);
       });
       const own = missing.length > 0 ? allOwn() : new Map();
-      const gone = missing.filter((address) => !own.has(address));
-      return [...deleted.difference(theirs).union(new Set(gone))].map(stepsOf);
+      const gone = missing.filter((address) => !own.has(address)).map(inDocument);
+      const present = deleted.size > 0 ? [...theirs.keys()].map(inDocument) : [];
+      return [...deleted.difference(new Set(present)).union(new Set(gone))];
     },
   };
 }

@@ -17,7 +17,7 @@ import {
   storeSettings,
   valuesOf,
 } from '../settings/stored-settings.ts';
-import { isOnlyIn, labelOf } from '../settings/synced-settings.ts';
+import { isOnlyIn, labelsOf } from '../settings/synced-settings.ts';
 import { type Address, isUnder } from '../settings/values.ts';
 import { mailboxOf } from '../settings/ways.ts';
 import { lastAgreement, movedFromCopy } from './last-agreement.ts';
@@ -155,7 +155,7 @@ function settleConflict(
   const fingerprint = hash('sha256', stableJson([found.open, versions]));
   if (resolution?.fingerprint === fingerprint)
     return { found: compare(resolution.side), settled: found.open };
-  return { found, conflict: new SharedSettingsConflict(fingerprint, [...new Set(found.open.map(labelOf))]) };
+  return { found, conflict: new SharedSettingsConflict(fingerprint, labelsOf(found.open)) };
 }
 
 /** Stores the result of a plan. Returns false if the profile has changed; the next plan recognises the write. */
