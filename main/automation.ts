@@ -41,7 +41,7 @@ type Dependencies = ProfileStore & {
   gmailReminders: GmailReminders;
   /** The functions that the sync service offers to a session. */
   capabilities(session: SyncSession): CloudMailCapabilities;
-  accountSync: Pick<AccountSync, 'request'>;
+  accountSync: Pick<AccountSync, 'request' | 'syncMailboxChanges'>;
   desktop: AutomationNotices;
   /** The running version, in builds that announce newer ones. */
   tellsReleasesAfter?: string | undefined;
@@ -63,6 +63,7 @@ export function createAutomation(dependencies: Dependencies) {
     mutate,
     fetchImpl,
     origin,
+    syncCopy: accountSync.syncMailboxChanges,
     onHandoff: () => notifier.wake(),
   });
   const pollNewMail = createNotificationPoll({

@@ -27,7 +27,10 @@ export function startSyncServices(outside: Outside) {
   const { load, mutate, origin, fetchImpl, testConnection, runEnded = () => {} } = outside;
   const { keepLetters = (_, end) => end() } = outside;
   const settings = createSharedSettings({ load, mutate, origin, fetchImpl, onChange: () => {} });
-  const rules = createSharedMailRules({ load, mutate, origin, fetchImpl });
+  const rules = createSharedMailRules({
+    ...{ load, mutate, origin, fetchImpl },
+    syncCopy: () => accountSync.syncMailboxChanges(),
+  });
   const cloudMail = createCloudMail({
     keepLetters,
     load,

@@ -81,6 +81,7 @@ export const COMPUTER_EVENTS = {
       await look(computer, `${computer.name} syncs`, { isQuiet: true });
     }
   },
+  'only learns what is connected': ({ program }) => program.cloudMail.refresh().catch(() => {}),
   'syncs only its copy': ({ program }) => program.syncMailboxChanges(),
   'syncs only its settings': ({ program }) => program.settings.refresh(true),
   'signs in': (computer, _, person) => person.signIn(computer),

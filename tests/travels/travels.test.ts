@@ -123,6 +123,12 @@ const STORIES: Record<string, Step[]> = {
     ...on(1, 'syncs', ['a mailbox is disconnected for all devices', 1], 'syncs', 'goes offline'),
     ...on(0, 'syncs', ['a mailbox is connected for all devices', 1], 'syncs', 'deletes a rule'),
   ],
+  'a rule is deleted after its mailbox was connected, which another computer learns before it syncs': [
+    ...on(0, ['adds a mailbox', 1], 'makes a rule', ['makes a rule', 1], 'signs in'),
+    ...on(1, 'signs in', 'syncs', 'goes offline'),
+    ...on(0, ['a mailbox is connected for all devices', 1], 'syncs', 'deletes a rule'),
+    ...on(1, 'only learns what is connected'),
+  ],
   'the only rule is deleted offline, and its mailbox is connected': [
     ...on(0, ['adds a mailbox', 1], 'makes a rule', 'signs in'),
     ...on(1, 'signs in', 'syncs'),

@@ -28,6 +28,8 @@ const MAX_EDITED = 100;
 type Dependencies = ProfileStore & {
   origin: string;
   fetchImpl: typeof fetch;
+  /** Syncs the server copy. */
+  syncCopy?: () => Promise<void>;
   /** Called when this computer may have to apply other rules than before. */
   onHandoff?: () => void;
   now?: () => number;
@@ -37,7 +39,7 @@ type Shown = { token: string | undefined; snapshot: SharedMailRulesSnapshot | un
 
 /** Manages the rules for new mail as one list, whether this computer or the sync service applies them. */
 export function createSharedMailRules(dependencies: Dependencies) {
-  const { load, mutate, onHandoff, now = Date.now } = dependencies;
+  const { load, mutate, syncCopy, onHandoff, now = Date.now } = dependencies;
   const client = createRulesClient(dependencies);
   const inTurn = createSerialQueue();
   let shown: Shown | undefined;
@@ -62,6 +64,10 @@ export function createSharedMailRules(dependencies: Dependencies) {
         return apply(profile);
       });
     await change((profile) => settle(profile, snapshot));
+    const profile = await load();
+    const { mailRulesCloudAccounts: mailboxes } = compareRules(profile, snapshot).kept;
+    // The server copy knows which rules of a newly connected mailbox other computers have deleted.
+    if (!sameJson(mailboxes, profile.mailRulesCloudAccounts ?? {})) await syncCopy?.();
 
     let latest = snapshot;
     // The service takes over the first rules of a mailbox in another way than later ones.
