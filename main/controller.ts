@@ -37,6 +37,7 @@ import { createReroutingNews } from './connected/former-sign-ins.ts';
 import { createGatewayMail } from './connected/gateway-mail.ts';
 import { createAddressBookSync } from './contacts/address-book-sync.ts';
 import { createDesktopContactProviderImport } from './contacts/contact-provider-import.ts';
+import { fromEarlierVersion } from './earlier-profiles.ts';
 import { createGmailOnUse } from './gmail/gmail-on-use.ts';
 import { sameJson } from './kit/input/json-document.ts';
 import { joinTables } from './kit/join-tables.ts';
@@ -51,7 +52,6 @@ import { createProfileStore } from './profile/profile-store.ts';
 import { PROFILE_RULES } from './profile-rules.ts';
 import { createSavedSearches } from './search/saved-searches.ts';
 import { createAppearanceOperations } from './settings/appearance-operations.ts';
-import { withSettingsByAccount } from './settings/settings-by-connection.ts';
 import type { Clipboard, FileDialogs, OpenAddress, SecretStore } from './shell/desktop-shell.ts';
 import { createStateSnapshot } from './state-snapshot.ts';
 import { createAccountSync } from './sync/account-sync.ts';
@@ -117,7 +117,7 @@ export function createController(options: ControllerOptions): Controller {
   const store = createProfileStore({
     vault,
     async restore(stored) {
-      const profile = restoreSyncProfile(withSettingsByAccount(stored), syncOrigin);
+      const profile = restoreSyncProfile(fromEarlierVersion(stored), syncOrigin);
       // Without a profile file nothing is pruned: the file may be restored later, and its drafts need their attachments.
       if (await vault.exists()) await draftAttachments.prune(profile);
       return profile;

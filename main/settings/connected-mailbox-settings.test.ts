@@ -6,7 +6,6 @@ import { accountImagePolicy, writeExternalImagePreferences } from './image-polic
 import { accountRefs } from './mailbox-scope.ts';
 import { writePortableAppearance } from './portable-appearance.ts';
 import { senderNamesForAccounts } from './sender-names.ts';
-import { withSettingsByAccount } from './settings-by-connection.ts';
 
 const ID = '00000000-0000-4000-8000-000000000001';
 const linked = (id: string, connection = {}, more = {}) =>
@@ -78,31 +77,4 @@ test("the page's initial appearance never replaces a chosen one", () => {
   });
   writePortableAppearance(profile, { focus: true });
   expect(profile.appearance).toMatchObject({ theme: 'dark', focus: true });
-});
-
-test('a profile that kept the settings of connected mailboxes apart loses none of them', () => {
-  const [marks, look] = [{ Счета: { emoji: '🧾' } }, { name: 'Работа' }];
-  const policy = { mode: 'allow' as const, senders: [], domains: [] };
-  const former = {
-    accounts: [linked('a'), own],
-    folderAppearances: { a: { Old: { emoji: '📁' } }, own: marks },
-    externalImagePreferences: { a: policy, own: policy },
-    sharedFolderAppearances: { ownerId: 'u', entries: { [ID]: marks }, migrated: [ID] },
-    sharedExternalImagePreferences: { ownerId: 'u', entries: {}, migrated: [ID] },
-    sharedMailboxAppearance: { ownerId: 'u', entries: { [ID]: look } },
-    sharedSenderDisplayNames: { ownerId: 'u', entries: { [ID]: '' } },
-    sharedPortableAppearance: { ownerId: 'u', preferences: { theme: 'dark' }, migrated: true },
-  };
-  const now = {
-    accounts: former.accounts,
-    folderAppearances: { a: marks, own: marks },
-    externalImagePreferences: { own: policy },
-    mailboxAppearance: { a: look },
-    senderDisplayNames: { a: '' },
-    appearance: { theme: 'dark' },
-  };
-  const opened = withSettingsByAccount({ ...former, savedSyncProfiles: { other: former } });
-  expect(opened).toMatchObject({ ...now, savedSyncProfiles: { other: now } });
-  expect(Object.keys(opened).filter((name) => name.startsWith('shared'))).toEqual([]);
-  expect(withSettingsByAccount(opened)).toEqual(opened);
 });
