@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import '../../../tests/quick-pass-phrases.ts';
+import { lost } from '../../../tests/stand-ins/plays.ts';
 import { createSyncComputer, type SyncComputer } from '../../../tests/sync-computer.ts';
 import { changeStatus, connectMailbox } from '../../../tests/sync-service/connections.ts';
 import { CLIENT_IDS } from '../../../tests/sync-service/mail-settings.ts';
@@ -106,9 +107,28 @@ test('a removed mailbox gets its signature back when connected again, and others
   for (const computer of computers) expect(await signatures(computer)).toMatchObject({ [SHARED]: 'Прежняя' });
 });
 
-test.each(['signed out', 'not syncing'])(
-  'a mailbox that was removed and added again while %s takes its signature from no other computer',
-  async (state) => {
+test.each<{ when: string; leave(computer: SyncComputer): unknown; return(computer: SyncComputer): unknown }>([
+  {
+    when: 'while signed out',
+    leave: ({ operations }) => operations.syncLogout(),
+    return: ({ signIn }) => signIn(),
+  },
+  {
+    when: 'while not syncing',
+    leave: ({ operations }) => operations.syncConfigureAuto({ enabled: false }),
+    return: ({ operations }) => operations.syncConfigureAuto({ enabled: true }),
+  },
+  {
+    when: 'after a lost answer',
+    async leave({ mutate, sync }) {
+      await mutate(({ accounts }) => void Object.assign(accounts[0] ?? {}, { displayName: 'Дом' }));
+      await sync();
+    },
+    return: ({ sync }) => sync(),
+  },
+])(
+  'a mailbox that was removed and added again $when takes its signature from no other computer',
+  async (absence) => {
     const service = createSyncService();
     const account = validateAccount({ id: 'home', provider: 'mailru', email: HOME, password: 'x' });
     const [first, second] = [
@@ -119,12 +139,12 @@ test.each(['signed out', 'not syncing'])(
     await sign(first, HOME, 'Прежняя');
     await first.sync();
     await second.signIn();
-    if (state === 'signed out') await second.operations.syncLogout();
-    else await second.operations.syncConfigureAuto({ enabled: false });
+    const restore = service.always('PUT /v1/vault', lost);
+    await absence.leave(second);
+    restore();
     await removeMailbox(second, HOME);
     await second.mutate((profile) => void profile.accounts.push({ ...account, id: 'again' }));
-    if (state === 'signed out') await second.signIn();
-    else await second.operations.syncConfigureAuto({ enabled: true });
+    await absence.return(second);
     await settle([second, first]);
     for (const computer of [first, second]) expect(await signatures(computer)).toEqual({ [HOME]: 'Прежняя' });
   },

@@ -1,22 +1,27 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
+import { withoutAbsent } from '../../../shared/records.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { Agreement, Hashes } from '../settings/agreement.ts';
 import { refFor, valuesOf } from '../settings/stored-settings.ts';
 import { mailboxOf } from '../settings/ways.ts';
 import { fingerprints } from './accounts-plan.ts';
+import type { CopyAgreement } from './copy-record.ts';
 
 /** Makes a change that the next run must not publish: one that isn't the user's, or only for this computer. */
 export function changeWithoutPublishing<Result>(profile: ProfileDocument, change: () => Result): Result {
   const { accounts: before, syncedCopy, workspaceSync } = profile;
-  if (!syncedCopy?.agreed) return change();
-  const { accounts, settings } = syncedCopy.agreed;
+  if (!syncedCopy) return change();
   const known = fingerprints(before);
   const result = change();
+  const after = fingerprints(profile.accounts);
   const isRemoved = profile.accounts.length < before.length;
-  syncedCopy.agreed = {
-    accounts: followed(accounts, known, fingerprints(profile.accounts)),
-    settings: isRemoved ? withoutRemoved(settings, profile, before) : settings,
-  };
+  const next = <One extends CopyAgreement>(one: One): One => ({
+    ...one,
+    accounts: followed(one.accounts, known, after),
+    settings: isRemoved ? withoutRemoved(one.settings, profile, before) : one.settings,
+  });
+  const { agreed, written } = syncedCopy;
+  Object.assign(syncedCopy, withoutAbsent({ agreed: agreed && next(agreed), written: written?.map(next) }));
   if (isRemoved && workspaceSync?.agreed) {
     workspaceSync.agreed = withoutRemoved(workspaceSync.agreed, profile, before);
     delete profile.sharedSettingsUnanswered;
