@@ -36,6 +36,11 @@ const on = (computer: number, ...whats: (What | [What, number])[]) =>
 
 // Random steps hardly ever produce the following stories.
 const STORIES: Record<string, Step[]> = {
+  'a signature is chosen for a mailbox that two computers have renamed': [
+    ...on(0, 'adds a mailbox', 'signs in'),
+    ...on(1, 'signs in', 'syncs', 'goes offline', 'renames the mailbox'),
+    ...on(0, 'goes offline', 'renames the mailbox', ['makes a signature', 3]),
+  ],
   'the last marks of a mailbox are taken off': [
     ...on(0, 'adds a mailbox', 'signs in', 'marks a folder'),
     ...on(1, 'signs in', 'syncs'),

@@ -52,15 +52,14 @@ export function copiedSettings(profile: ProfileDocument, copy: CopyContent, know
       const settings = settingsOf(target);
       storeSettings(target, settings, meeting.after(settings, pull));
     },
-    /** Returns all that the copy has changed, for a review by the user. */
-    offered: () => compare({ chosen: 'theirs' }).pull,
-    /** `reviewed`: changes that the user has seen. Where he kept a difference, it counts as settled. */
-    agreed: (reviewed: readonly Change[] = []): Agreement =>
-      meeting.agreed(
-        known,
-        { own: meeting.before, theirs },
-        reviewed.map(([address]) => address),
-      ),
+    /** Returns what the user can take from the copy. Automatic sync takes the rest without a question. */
+    offered(): Change[] {
+      const unasked = new Set(profile.sync?.auto && compare({}).pull.map((change) => JSON.stringify(change)));
+      return compare({ chosen: 'theirs' }).pull.filter((change) => !unasked.has(JSON.stringify(change)));
+    },
+    /** After a review, the differences that the user was asked about count as settled. */
+    agreed: ({ isReviewed = false } = {}): Agreement =>
+      meeting.agreed(known, { own: meeting.before, theirs }, isReviewed ? compare({}).open : []),
   };
 }
 

@@ -196,10 +196,9 @@ function settlePull(profile: ProfileDocument, remote: PulledCopy): void {
   const { accounts, syncedCopy } = profile;
   const theirs = new Map(remote.accounts.map((account) => [addressOf(account), account]));
   const open = accounts.filter((ours) => !isSameSignIn(ours, theirs.get(addressOf(ours)))).map(addressOf);
-  const travelling = reviewedSettings(profile, remote);
   noteAgreement(profile, remote, {
     accounts: agreedAccounts(syncedCopy?.agreed?.accounts ?? NOTHING, accounts, remote.accounts, open),
-    settings: travelling.agreed(travelling.offered()),
+    settings: reviewedSettings(profile, remote).agreed({ isReviewed: true }),
   });
 }
 
