@@ -9,7 +9,7 @@ import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { inputText } from '../kit/input/input-text.ts';
 
-const MAX_TEMPLATES_BYTES = 64 * 1024;
+export const MAX_TEMPLATES_BYTES = 64 * 1024;
 
 type Preferences = Pick<ComposePreferences, 'signature' | 'templates'>;
 

@@ -223,27 +223,35 @@ test.each(cases)(
   },
 );
 
-test.each([false, true])(
-  'signatures with too large pictures in total stay separate until the user chooses: theirs %s',
-  async (takesTheirs) => {
-    const signatures = LISTS.signatures as List;
-    const content = Buffer.concat([
-      Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'),
-      Buffer.alloc(47_000),
-    ]).toString('base64');
-    const withLogos = async (computer: SyncComputer, numbers: number[]) => {
-      await put(computer, signatures, numbers);
-      await computer.mutate(({ mailSignatures }) => {
-        for (const { blocks } of mailSignatures?.templates ?? []) {
-          blocks.push({ type: 'image', mimeType: 'image/png', content, alt: '' });
-        }
-      });
-    };
+const LOGO = Buffer.concat([Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), Buffer.alloc(47_000)]).toString(
+  'base64',
+);
+/** Makes the entries of a list so large that two of them have room, and four don't. */
+const enlarge: Record<string, (profile: ProfileDocument) => void> = {
+  signatures({ mailSignatures }) {
+    for (const { blocks } of mailSignatures?.templates ?? []) {
+      blocks.push({ type: 'image', mimeType: 'image/png', content: LOGO, alt: '' });
+    }
+  },
+  templates({ composePreferences = [] }) {
+    for (const { templates } of composePreferences) {
+      for (const template of templates) template.text = 'я'.repeat(9_000);
+    }
+  },
+};
+
+test.each(
+  Object.keys(enlarge).flatMap((name) => [false, true].map((takesTheirs) => ({ name, takesTheirs }))),
+)(
+  '$name that are too large in total stay separate until the user chooses: theirs $takesTheirs',
+  async ({ name, takesTheirs }) => {
+    const list = LISTS[name] as List;
     const { here, there } = await meet(true, async (one, other) => {
-      await withLogos(one, [1, 2]);
-      await withLogos(other, [3, 4]);
+      await put(one, list, [1, 2]);
+      await put(other, list, [3, 4]);
+      for (const { mutate } of [one, other]) await mutate((profile) => enlarge[name]?.(profile));
     });
-    expect([await entries(here, signatures), await entries(there, signatures)]).toEqual([
+    expect([await entries(here, list), await entries(there, list)]).toEqual([
       [1, 2],
       [3, 4],
     ]);
@@ -251,7 +259,7 @@ test.each([false, true])(
     await settle([here, there]);
     const chosen = takesTheirs ? [1, 2] : [3, 4];
     for (const computer of [here, there]) {
-      expect([await entries(computer, signatures), await computer.trouble()]).toEqual([chosen, []]);
+      expect([await entries(computer, list), await computer.trouble()]).toEqual([chosen, []]);
     }
   },
 );

@@ -31,7 +31,7 @@ import {
   rule,
   search,
   signaturesTrouble,
-  tooLong,
+  templatesTrouble,
 } from './single-values.ts';
 import type { Address } from './values.ts';
 
@@ -123,7 +123,7 @@ export const SETTINGS = {
             MAX_TEMPLATES,
           ),
         },
-        { empty: { signature: '', templates: [], recipients: [] }, trouble: tooLong(64 * 1024) },
+        { empty: { signature: '', templates: [], recipients: [] }, trouble: templatesTrouble },
       ),
     ),
   },
