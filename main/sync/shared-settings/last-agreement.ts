@@ -1,6 +1,6 @@
 import type { JsonRecord } from '../../../shared/records.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { type Agreement, NOTHING } from '../settings/agreement.ts';
+import { type Agreement, type Hashes, NOTHING } from '../settings/agreement.ts';
 import { renamed } from '../settings/stored-settings.ts';
 import { isOnlyIn, sectionOf } from '../settings/synced-settings.ts';
 import { type Address, addressOf, stepsOf, type Values } from '../settings/values.ts';
@@ -31,6 +31,7 @@ export function movedFromCopy(
 ) {
   const copied = syncedCopy?.agreed?.settings.local ?? {};
   const deleted = new Set(Array.isArray(deletedInCopy) ? deletedInCopy : []);
+  /** The list holds addresses as texts, in which the mailboxes aren't translated with the rest of the document. */
   const inDocument = (address: Address) => addressOf(renamed(stepsOf(address), connections));
   const isNew = (address: Address, value: unknown) => {
     const id = connections.get(mailboxOf(address, value) ?? '');
@@ -38,11 +39,15 @@ export function movedFromCopy(
   };
   return {
     copied,
+    /** What was agreed on about an earlier connection of a mailbox doesn't count for the new one. */
     agreed({ local, remote }: Agreement, own: Values): Agreement {
+      const isKnown = ([address]: [Address, string]) => !isNew(address, own.get(address));
       const isMoved = ([address]: [Address, string]) =>
         isNew(address, own.get(address)) && deleted.has(inDocument(address));
-      const moved = Object.fromEntries(Object.entries(copied).filter(isMoved));
-      return { local: { ...local, ...moved }, remote: { ...remote, ...moved } };
+      const moved = Object.entries(copied).filter(isMoved);
+      const next = (hashes: Hashes) =>
+        Object.fromEntries([...Object.entries(hashes).filter(isKnown), ...moved]);
+      return { local: next(local), remote: next(remote) };
     },
     /** Returns what the copy still has, although it was deleted. `allOwn` reads all values of this computer. */
     deleted(theirs: Values, allOwn: () => Values): unknown[] {

@@ -354,6 +354,25 @@ test("a mailbox's appearance and sender name are synced as soon as they are save
   );
 });
 
+test('a mailbox keeps its settings when it is connected again under another id', async () => {
+  await here.mutate((profile) => {
+    profile.folderAppearances = { 'a-1': { Счета: { color: '#aabbcc' } } };
+    profile.railFavoriteAccounts = ['a-1'];
+  });
+  for (const { settings } of [here, there]) await settings.refresh(true);
+  for (const { mutate } of [here, there]) {
+    await mutate(({ accounts: [{ cloudConnection } = {}] }) => {
+      if (cloudConnection) cloudConnection.id = '00000000-0000-4000-8000-000000000009';
+    });
+  }
+  for (const { settings } of [here, there, here]) await settings.refresh(true);
+  for (const [id, { load }] of [['a-1', here] as const, ['b-1', there] as const]) {
+    const { folderAppearances, railFavoriteAccounts } = await load();
+    expect(folderAppearances).toEqual({ [id]: { Счета: { color: '#aabbcc' } } });
+    expect(railFavoriteAccounts).toEqual([id]);
+  }
+});
+
 test("an appearance that can't be synced is kept with a message and sent later", async () => {
   const online = service.always(READ, unreachable());
   const look = { accountId: 'a-1', appearance: { color: '#aabbcc' }, base: {} };
