@@ -69,7 +69,6 @@ export function meet(
     },
   };
 }
-export type Meeting = ReturnType<typeof meet>;
 
 /** A group that others have deleted stays for the mailboxes that don't travel. */
 function withoutGroup([address, value]: Change, all: Values, met: Values): Change[] {

@@ -3,7 +3,7 @@ import { renamed } from './stored-settings.ts';
 import { type Address, isOrder, isUnder, keysIn, stepsOf, UNREAD, type Values } from './values.ts';
 
 /** The ids of entries that two computers have made with the same content: ours, and theirs instead. */
-export type Twins = ReadonlyMap<string, string>;
+type Twins = ReadonlyMap<string, string>;
 type Entry = { id: string; list: Address; parts: readonly (readonly [Address, unknown])[] };
 
 /** Finds equal entries that were made on two computers: ours take the ids of theirs, in all settings. */
