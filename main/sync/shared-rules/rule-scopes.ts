@@ -1,7 +1,6 @@
 import { type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { handedOverRules } from '../../settings/handed-over-rules.ts';
-import { accountRefs } from '../../settings/mailbox-scope.ts';
 import { checkedRules, type SharedMailRulesSnapshot } from './rules-client.ts';
 
 declare module '../../profile/profile-document.ts' {
@@ -18,7 +17,12 @@ declare module '../../profile/profile-document.ts' {
  * Returns the mailboxes whose rules are compared with the service: account id to connection id. A disconnected mailbox is one of
  * them, because without a sign-in on this computer it is in no server copy.
  */
-export const comparedMailboxes = (profile: ProfileDocument) => accountRefs(profile, true);
+export function comparedMailboxes({ accounts, sync }: ProfileDocument): Map<string, string> {
+  const own = accounts.flatMap(({ id, cloudConnection }) =>
+    cloudConnection && cloudConnection.ownerId === sync?.userId ? [[id, cloudConnection.id] as const] : [],
+  );
+  return new Map(own);
+}
 
 /** Returns the rules that this computer applies, without those that are on their way to the service. */
 export function localRulesOf(profile: ProfileDocument): MailRule[] {

@@ -21,7 +21,8 @@ beforeEach(() => {
   service.mail.contactFolderRules = true;
   const user = service.addUser({ email: anna.email, credential: 'x'.repeat(43) });
   userId = user.id;
-  connectionId = connectMailbox(user, { provider: 'yandex', email: anna.email }, login).id;
+  // The service chooses the form of its ids.
+  connectionId = connectMailbox(user, { id: 'mail_7', provider: 'yandex', email: anna.email }, login).id;
 });
 afterEach(() => expect(service.malformed).toEqual([]));
 
