@@ -22,9 +22,14 @@ export function isHandedOver(
 
 /**
  * Returns the ids of the rules that the sync service applies. Those stored here are copies, unused until their mailbox is
- * disconnected. This computer applies all others.
+ * disconnected. This computer applies all others, also one that has just arrived with another mailbox.
  */
 export function handedOverRules(profile: ProfileDocument): Set<string> {
-  const known = profile.mailRulesAtService ?? [];
-  return new Set(known.flatMap(({ id, accountId }) => (isHandedOver(profile, accountId) ? [id] : [])));
+  const { mailRules = [], mailRulesAtService = [] } = profile;
+  const served = mailRulesAtService.filter(
+    ({ id, accountId }) =>
+      isHandedOver(profile, accountId) &&
+      !mailRules.some((rule) => rule?.id === id && rule.accountId !== accountId),
+  );
+  return new Set(served.map(({ id }) => id));
 }

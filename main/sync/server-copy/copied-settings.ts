@@ -2,10 +2,11 @@ import type { JsonRecord } from '../../../shared/records.ts';
 import { chosenLook, type MailboxLook } from '../../accounts/mail-account.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { type Agreement, NOTHING } from '../settings/agreement.ts';
+import { type Agreement, type Hashes, NOTHING } from '../settings/agreement.ts';
 import type { Terms } from '../settings/compare.ts';
 import { type Both, meet } from '../settings/meeting.ts';
 import { refFor, settingsOf, storeSettings, withChanges } from '../settings/stored-settings.ts';
+import { sectionOf } from '../settings/synced-settings.ts';
 import { type Address, addressOf, type Change, stepsOf } from '../settings/values.ts';
 import { mailboxOf, waysOf } from '../settings/ways.ts';
 import type { OpenedCopy } from './server-copy.ts';
@@ -31,8 +32,8 @@ export function copiedSettings(profile: ProfileDocument, copy: CopyContent, know
   const valueAt = (address: Address) => own.get(address) ?? theirs.get(address);
   const isMoving = (address: Address) => wayOf(address, valueAt(address)) === 'moving';
 
-  const compare = (terms: Terms) =>
-    meeting.compare(known, { ...terms, elsewhere: profile.workspaceSync?.agreed?.local ?? {} });
+  const elsewhere = { ...profile.workspaceSync?.agreed?.local, ...takenRules(profile, known) };
+  const compare = (terms: Terms) => meeting.compare(known, { ...terms, elsewhere });
 
   return {
     /** Returns the changes for a profile, and what its server copy has then. Copies keep the looks in the accounts. */
@@ -61,6 +62,15 @@ export function copiedSettings(profile: ProfileDocument, copy: CopyContent, know
     agreed: ({ isReviewed = false } = {}): Agreement =>
       meeting.agreed(known, { own: meeting.before, theirs }, isReviewed ? compare({}).open : []),
   };
+}
+
+/**
+ * Rules can also be gone because the sync service has them, or no longer has them. If another computer has moved such a rule to
+ * a local mailbox, that counts.
+ */
+function takenRules({ mailRulesAtService }: ProfileDocument, { remote }: Agreement): Hashes {
+  const rules = Object.keys(remote).filter((address) => sectionOf(address) === 'mailRules');
+  return mailRulesAtService ? Object.fromEntries(rules.map((address) => [address, ''])) : {};
 }
 
 /** Returns all settings of a copy, with the looks from its accounts. */

@@ -24,7 +24,12 @@ async function start({ hasOther }: { hasOther: boolean }) {
     validateAccount({ id: 'home', provider: 'mailru', email: HOME, password: 'x' }),
     validateAccount({ id: 'shared', provider: 'gmail', email: SHARED, password: 'x' }),
   ];
-  const computers = [createSyncComputer(service, { accounts }), createSyncComputer(service)] as const;
+  const rule = { id: 'bills', accountId: 'shared', from: 'shop', subject: '', enabled: true } as const;
+  const mailRules = [{ ...rule, action: 'archive' as const }];
+  const computers = [
+    createSyncComputer(service, { accounts, mailRules }),
+    createSyncComputer(service),
+  ] as const;
   const [first, second] = computers;
   await first.signIn('register');
   await sign(first, HOME, 'Прежняя');
@@ -86,6 +91,26 @@ test.each<{ hasOther: boolean; writer: 0 | 1; steps: Step[] }>([
       expect(await computer.trouble()).toEqual([]);
       expect(await signatures(computer)).toMatchObject(last);
     }
+  },
+);
+
+test.each(['its copy', 'the rules'])(
+  'a rule moved from a connected mailbox to a local one reaches a computer that first reads %s',
+  async (what) => {
+    const { computers } = await start({ hasOther: false });
+    const [first, second] = computers;
+    // Reads the service's rules, which it then does again after a minute only.
+    for (const { rules } of computers) await rules.notificationState();
+    const moved = (await first.rules.read()).map((rule) => ({ ...rule, accountId: 'home' }));
+    await first.rules.save(moved);
+    if (what === 'the rules') await second.rules.read();
+    await settle(computers);
+    const { accounts } = await second.load();
+    const home = accounts.find(({ email }) => email === HOME)?.id;
+    expect(await second.trouble()).toEqual([]);
+    const arrived = [{ id: 'bills', accountId: home }];
+    expect((await second.rules.notificationState()).mailRules).toMatchObject(arrived);
+    expect(await second.rules.read()).toMatchObject(arrived);
   },
 );
 
