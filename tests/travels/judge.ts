@@ -218,18 +218,11 @@ export function createJudge() {
       sections: readonly string[],
       { takesTheirs, replacesTheirs }: { takesTheirs: boolean; replacesTheirs: boolean },
     ): () => void {
+      const asked = [...things.values()].filter(
+        (thing) => sections.includes(thing.section) && isAsked(thing),
+      );
       const seen = known.get(computer) ?? new Map<string, Change>();
       const isOfOthers = ({ by }: Change) => by !== computer;
-      // Who keeps the present settings refuses all that the copy offers, also what is new there.
-      const isRefused = (thing: Thing) =>
-        !takesTheirs &&
-        !replacesTheirs &&
-        counting(thing).some(
-          (change) => change.isTold && isOfOthers(change) && seen.get(thing.text) !== change,
-        );
-      const asked = [...things.values()].filter(
-        (thing) => sections.includes(thing.section) && (isAsked(thing) || isRefused(thing)),
-      );
       const answers = asked.map((thing) => {
         const told = counting(thing).filter((change) => isOfOthers(change) && change.isTold);
         const own = seen.get(thing.text);

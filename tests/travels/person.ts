@@ -114,7 +114,7 @@ export function createPerson(names: readonly string[]) {
       ];
       for (const what of vain)
         needless.push(`${name} asks about ${what}, where nothing can be seen to differ`);
-      const sections = [...(conflicts.length > 0 ? [MAILBOXES] : []), ...settingsConflicts, ...settings];
+      const sections = [...(conflicts.length > 0 ? [MAILBOXES] : []), ...settingsConflicts];
       // Keeping one's own settings changes nothing at the service.
       const note = judge.answer(name, sections, { takesTheirs, replacesTheirs: false });
       const replaceEmails = takesTheirs ? conflicts : [];
