@@ -25,7 +25,8 @@ const addresses = async ({ load }: SyncComputer) => (await load()).accounts.map(
 
 test('after a data reset, an old computer only uploads what is changed on it afterwards', async () => {
   const service = createSyncService();
-  const old = createSyncComputer(service, { accounts: [mailbox('home@mail.ru')] });
+  const folderAppearances = { home: { Счета: { emoji: '🧾' } } };
+  const old = createSyncComputer(service, { accounts: [mailbox('home@mail.ru')], folderAppearances });
   await old.signIn('register');
   service.resetData(service.user('anna@example.org'));
   await old.signIn();
@@ -39,6 +40,7 @@ test('after a data reset, an old computer only uploads what is changed on it aft
   await old.mutate(({ accounts }) => void Object.assign(accounts[0] ?? {}, { displayName: 'Дом' }));
   await settle([old, fresh]);
   expect(await addresses(fresh)).toEqual(['home@mail.ru', 'work@mail.ru']);
+  expect((await old.load()).folderAppearances).toEqual(folderAppearances);
 });
 
 test('a profile whose agreement an earlier version has written loses nothing and asks nothing', async () => {

@@ -4,7 +4,7 @@ import { sameJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { eventSince, type SyncEvent } from '../lineage.ts';
 import type { SyncSession } from '../session/sync-session.ts';
-import { agreementAfter, alike, hashesOf } from '../settings/agreement.ts';
+import { agreementAfter, hashesOf } from '../settings/agreement.ts';
 import { refFor, settingsOf, valuesIn, valuesOf } from '../settings/stored-settings.ts';
 import { labelsOf, sectionOf } from '../settings/synced-settings.ts';
 import type { Address } from '../settings/values.ts';
@@ -94,12 +94,16 @@ export async function planRun(
 
 function agreedAfter(event: SyncEvent, profile: ProfileDocument, remote: OpenedCopy): CopyAgreement {
   const here = fingerprints(profile.accounts);
+  const own = hashesOf(valuesOf(profile));
+  // What only this computer has stays, and is published once it's changed.
+  if (event === 'reset')
+    return { accounts: { local: here, remote: {} }, settings: { local: own, remote: {} } };
   const former = Object.entries(profile.syncedCopy?.agreed?.accounts.remote ?? {});
   const removed = Object.fromEntries(former.filter(([address]) => here[address] === undefined));
   return {
     // After a backup the mail servers decide about sign-ins, and a mailbox that was removed here doesn't return.
-    accounts: event === 'reset' ? alike(here) : { local: {}, remote: removed },
-    settings: agreementAfter(event, hashesOf(valuesOf(profile)), hashesOf(valuesIn(settingsIn(remote)))),
+    accounts: { local: {}, remote: removed },
+    settings: agreementAfter(event, own, hashesOf(valuesIn(settingsIn(remote)))),
   };
 }
 
