@@ -111,9 +111,10 @@ function questionsAbout(open: readonly Address[], { accounts }: ProfileDocument)
   if (open.length === 0) return {};
   const isLook = (address: Address) => sectionOf(address) === 'mailboxes';
   const mailboxes = open.filter(isLook).map((address) => mailboxOf(address));
+  const asked = accounts.filter((account) => mailboxes.includes(refFor(account)));
   return {
     status: 'conflict',
-    conflicts: accounts.filter((account) => mailboxes.includes(refFor(account))).map(({ email }) => email),
+    conflicts: asked.map(({ email }) => email).sort(),
     settingsConflicts: labelsOf(open.filter((address) => !isLook(address))),
   };
 }
