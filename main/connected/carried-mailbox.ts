@@ -10,6 +10,8 @@ import type { ProfileDocument } from '../profile/profile-document.ts';
  * another one only changes and reminders are kept, if their letters can still be found. Settings stay with the account's id.
  */
 export function carryMailbox(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
+  // The service gets the rules of a new connection again, if it has none of them.
+  delete profile.mailRulesCloudAccounts?.[after.id];
   // Behind another connection, the Gmail API's letters get other numbers here.
   const isRenumbered = isManagedGmail(before) && isManagedGmail(after);
   if (isRenumbered || !hasSameLetters(before, after)) {

@@ -3,6 +3,7 @@ import '../../../tests/quick-pass-phrases.ts';
 import { lost } from '../../../tests/stand-ins/plays.ts';
 import { createSyncComputer, type SyncComputer } from '../../../tests/sync-computer.ts';
 import { changeStatus, connectMailbox } from '../../../tests/sync-service/connections.ts';
+import { keptRules } from '../../../tests/sync-service/mail-rules.ts';
 import { CLIENT_IDS } from '../../../tests/sync-service/mail-settings.ts';
 import { createSyncService } from '../../../tests/sync-service/sync-service.ts';
 import { createAccountRemoval } from '../../accounts/account-removal.ts';
@@ -40,7 +41,7 @@ async function start({ hasOther }: { hasOther: boolean }) {
   if (hasOther) connectMailbox(user, { provider: 'custom', email: 'house@mail.ru' });
   const connection = connectMailbox(user, { provider: 'gmail', email: SHARED, clientId: CLIENT_IDS.gmail });
   await settle(computers);
-  return { computers, connection };
+  return { computers, connection, user };
 }
 
 async function sign({ mutate }: SyncComputer, address: string, signature: string) {
@@ -113,6 +114,18 @@ test.each(['its copy', 'the rules'])(
     expect(await second.rules.read()).toMatchObject(arrived);
   },
 );
+
+test('a mailbox that is connected again keeps its rules, although the service has forgotten them', async () => {
+  const { computers, connection, user } = await start({ hasOther: true });
+  for (const { rules } of computers) await rules.read();
+  changeStatus(connection, 'disconnected');
+  await settle(computers);
+  keptRules(user).rules = [];
+  changeStatus(connection, 'connected');
+  await settle(computers);
+  for (const { rules } of computers) expect(await rules.read()).toMatchObject([{ id: 'bills' }]);
+  expect(keptRules(user).rules).toHaveLength(1);
+});
 
 async function removeMailbox({ store }: SyncComputer, address: string) {
   const { accounts } = await store.load();

@@ -1,6 +1,7 @@
 import { MAIL_RULE_LIMIT, type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
+import { isHandedOver } from '../../settings/handed-over-rules.ts';
 import { joined } from '../settings/values.ts';
 import { comparedMailboxes, listForService, serviceRules } from './rule-scopes.ts';
 import { checkedRules, type SharedMailRulesSnapshot } from './rules-client.ts';
@@ -19,10 +20,12 @@ export function compareRules(profile: ProfileDocument, snapshot: SharedMailRules
   const local = stored.filter((rule) => !own.includes(rule));
   const theirs = serviceRules(profile, checkedRules(snapshot), local);
   const known = mailRules(profile.mailRulesAtService, accounts);
-  // A mailbox with a new connection has no rules at the service yet.
-  const isSameConnection = ({ accountId: id }: MailRule) =>
-    listed.has(id) && listed.get(id) === mailRulesCloudAccounts[id];
-  const merged = mergedRules(own, theirs, known.filter(isSameConnection));
+  // After a disconnection, the service may have none of a mailbox's rules any more. Nobody has deleted them, so it gets them again.
+  const isRemembered = ({ accountId: id }: MailRule) =>
+    listed.has(id) &&
+    (listed.get(id) === mailRulesCloudAccounts[id] ||
+      known.some((rule) => rule.accountId === id && theirs.some((other) => other.id === rule.id)));
+  const merged = mergedRules(own, theirs, known.filter(isRemembered));
 
   // New rules stay here if there is no room for them, or if the service doesn't know all kinds of rules of their mailbox.
   const isNew = ({ id }: MailRule) => !theirs.some((rule) => rule.id === id);
@@ -33,6 +36,7 @@ export function compareRules(profile: ProfileDocument, snapshot: SharedMailRules
   );
   const given = merged.filter((rule) => !staying.includes(rule));
 
+  const connected = Object.entries(mailRulesCloudAccounts).filter(([id]) => isHandedOver(profile, id));
   return {
     /** The complete list for the service; undefined if it has these rules already. */
     cloud: sameJson(given, theirs) ? undefined : listForService(profile, snapshot, theirs, given),
@@ -40,7 +44,7 @@ export function compareRules(profile: ProfileDocument, snapshot: SharedMailRules
     kept: {
       mailRules: [...stored.filter((rule) => local.includes(rule) || staying.includes(rule)), ...given],
       mailRulesAtService: [...known.filter(({ accountId }) => !listed.has(accountId)), ...theirs],
-      mailRulesCloudAccounts: { ...mailRulesCloudAccounts, ...Object.fromEntries(listed) },
+      mailRulesCloudAccounts: Object.fromEntries([...connected, ...listed]),
     },
   };
 }
