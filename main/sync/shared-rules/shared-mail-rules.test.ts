@@ -99,7 +99,10 @@ test('rules that only a second computer has join those of the first', async () =
     computer([rule('twin', 'shared', { from: 'one@shop.ru' }), rule('two')]),
   ];
   await first.read();
-  expect(ids(await second.read())).toEqual(['shared/one', 'shared/two']);
+  // Another computer saves its rules at the same moment.
+  service.next('PUT /v1/mail-rules', refused(409, { error: 'mail_rules_conflict' }));
+  expect(ids(await second.read())).toEqual(['shared/two', 'shared/one']);
+  expect(ids((await second.notificationState()).mailRules ?? [])).toEqual([]);
   expect(ids(await first.read())).toEqual(['shared/one', 'shared/two']);
 });
 

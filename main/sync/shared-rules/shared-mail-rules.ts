@@ -76,7 +76,8 @@ export function createSharedMailRules(dependencies: Dependencies) {
     const first = compareRules(await load(), snapshot).cloud?.filter(isFirst) ?? [];
     if (first.length > 0) latest = await client.handOver(session, first);
     const { cloud } = compareRules(await load(), latest);
-    if (cloud) latest = await client.save(session, latest, cloud);
+    // The user hasn't asked for this. What isn't saved, for example because another computer was faster, is sent again later.
+    if (cloud) latest = await client.save(session, latest, cloud).catch(() => latest);
     const isChanged = await change((profile) => {
       const { kept } = compareRules(profile, latest);
       if (sameJson({ ...profile, ...kept }, profile)) return false;
