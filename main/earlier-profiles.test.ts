@@ -1,12 +1,14 @@
 import { expect, test } from 'vitest';
 import '../tests/quick-pass-phrases.ts';
+import type { MailAccount } from '../shared/accounts/account.ts';
 import { DEFAULT_APPEARANCE } from '../shared/appearance/appearance.ts';
 import { createSyncComputer } from '../tests/sync-computer.ts';
 import { createSyncService } from '../tests/sync-service/sync-service.ts';
 import { validateAccount } from './accounts/mail-account.ts';
 import { fromEarlierVersion } from './earlier-profiles.ts';
 import type { ProfileDocument } from './profile/profile-document.ts';
-import { hashOf } from './sync/settings/agreement.ts';
+import { hashOf, NOTHING } from './sync/settings/agreement.ts';
+import { refFor } from './sync/settings/stored-settings.ts';
 
 const ID = '00000000-0000-4000-8000-000000000001';
 const linked = (id: string) =>
@@ -44,6 +46,38 @@ test('a profile that kept the settings of connected mailboxes apart loses none o
   expect(opened).toMatchObject({ ...now, savedSyncProfiles: { other: now } });
   expect(Object.keys(opened).filter((name) => name.startsWith('shared'))).toEqual([]);
   expect(fromEarlierVersion(opened)).toEqual(opened);
+});
+
+test('what a removed mailbox had and what the service applies are no changes of this computer', () => {
+  const rule = {
+    id: 'r',
+    accountId: 'a',
+    from: 'boris',
+    subject: '',
+    action: 'read',
+    enabled: true,
+  } as const;
+  const markOf = (account: MailAccount) => `folderAppearances\n${refFor(account)}\nWork\ncolor`;
+  const marks = { [markOf(linked('a'))]: 'x', [markOf(own)]: 'x' };
+  const applied = {
+    appearance: { theme: 'dark' },
+    folderAppearances: { [ID]: { Work: { color: '#aabbcc' } } },
+  };
+  const former = {
+    accounts: [linked('a')],
+    syncCopiesSeen: ['seal'],
+    syncBaselines: { base: NOTHING, settingsBase: { local: marks, remote: marks } },
+    workspaceSync: { ownerId: 'u', accounts: { [ID]: 'a' }, applied },
+    mailRules: [rule, { ...rule, id: 'own', accountId: 'own' }],
+    mailRulesCloudAccounts: { a: ID },
+  };
+  const opened = fromEarlierVersion(former);
+  expect(Object.keys(opened.syncedCopy?.agreed?.settings.local ?? {})).toEqual([markOf(linked('a'))]);
+  expect(opened.workspaceSync?.agreed?.remote).toEqual({
+    'appearance\ntheme': hashOf('dark'),
+    [markOf(linked('a'))]: hashOf('#aabbcc'),
+  });
+  expect(opened.mailRulesAtService).toEqual([rule]);
 });
 
 /** Returns a profile as earlier versions stored it. */
