@@ -225,11 +225,14 @@ export function createJudge() {
       const isOfOthers = ({ by }: Change) => by !== computer;
       const answers = asked.map((thing) => {
         const told = counting(thing).filter((change) => isOfOthers(change) && change.isTold);
+        const untold = thing.changes.filter((change) => isOfOthers(change) && !change.isTold);
         const own = seen.get(thing.text);
         const isAbout = own && told.length > 0 && counting(thing).includes(own) && !isCrowded(thing);
         // An earlier answer or the first meeting may have decided between these.
         const isNew = ![own, ...told].some((change) => change?.isOpen || change?.isEarly);
-        return { thing, told, wanted: isAbout && isNew ? (takesTheirs ? told : [own]) : [] };
+        // A sync that hasn't ended may have told more.
+        const chosen = takesTheirs ? [...told, ...untold] : [own];
+        return { thing, told, untold, wanted: isAbout && isNew ? chosen : [] };
       });
       if (sections.includes('Почтовые правила')) orderJudge.settle();
       for (const thing of asked) {
@@ -237,9 +240,9 @@ export function createJudge() {
         thing.answer = undefined;
       }
       return () => {
-        for (const { thing, told, wanted } of answers) {
+        for (const { thing, told, untold, wanted } of answers) {
           const value = seen.get(thing.text)?.value;
-          const values = wanted.map((change) => change.value);
+          const values = wanted.map((change) => change?.value);
           // A signature that is no longer there can't be chosen.
           const isThere = (text = '') =>
             !things.has(`${thing.section} · ${text}`) || seen.get(`${thing.section} · ${text}`)?.value;
@@ -248,7 +251,6 @@ export function createJudge() {
               `${thing.text}: the person has chosen "${values}" on ${computer}, and it is ${value}`,
             );
           }
-          const untold = thing.changes.filter((change) => isOfOthers(change) && !change.isTold);
           thing.answer = { computer, theirs: replacesTheirs ? [] : told, untold };
         }
       };
