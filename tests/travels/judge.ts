@@ -227,7 +227,12 @@ export function createJudge() {
         const told = counting(thing).filter((change) => isOfOthers(change) && change.isTold);
         const untold = thing.changes.filter((change) => isOfOthers(change) && !change.isTold);
         const own = seen.get(thing.text);
-        const isAbout = own && told.length > 0 && counting(thing).includes(own) && !isCrowded(thing);
+        // What this computer has itself replaced is no question.
+        const isAbout =
+          own &&
+          told.some((change) => !own.over.has(change)) &&
+          counting(thing).includes(own) &&
+          !isCrowded(thing);
         // An earlier answer or the first meeting may have decided between these.
         const isNew = ![own, ...told].some((change) => change?.isOpen || change?.isEarly);
         // A sync that hasn't ended may have told more.
