@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { type MailRule, mailRules } from '../../shared/rules/mail-rule.ts';
+import { joined } from '../kit/joined-order.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { handedOverRules } from '../settings/handed-over-rules.ts';
 
@@ -13,14 +14,13 @@ declare module '../profile/profile-document.ts' {
 
 /**
  * Stores checked rules in the profile. Accounts whose rules have changed get a new revision. The copies of
- * rules that the sync service applies stay behind them.
+ * rules that the sync service applies stay.
  */
 export function storeMailRules(profile: ProfileDocument, rules: readonly MailRule[]): void {
   const previous = mailRules(profile.mailRules, profile.accounts);
   const ids = new Set(rules.map(({ id }) => id));
   const served = handedOverRules(profile);
-  const resting = previous.filter(({ id }) => served.has(id) && !ids.has(id));
-  const next = [...rules, ...resting];
+  const next = withRules(previous, rules, ({ id }) => served.has(id) && !ids.has(id));
   const revisions = profile.mailRuleRevisions ?? {};
   profile.mailRuleRevisions = Object.fromEntries(
     profile.accounts.flatMap(({ id }) => {
@@ -31,6 +31,21 @@ export function storeMailRules(profile: ProfileDocument, rules: readonly MailRul
     }),
   );
   profile.mailRules = next;
+}
+
+/** Replaces the rules that don't stay. Those that do keep their places, because others take a new order for the user's. */
+export function withRules(
+  before: readonly MailRule[],
+  next: readonly MailRule[],
+  stays: (rule: MailRule) => boolean,
+): MailRule[] {
+  const all = new Map([...before.filter(stays), ...next].map((rule) => [rule.id, rule]));
+  const idsOf = (rules: readonly MailRule[]) => rules.map(({ id }) => id);
+  const order = joined(
+    idsOf(next),
+    idsOf(before).filter((id) => all.has(id)),
+  );
+  return order.flatMap((id) => all.get(id) ?? []);
 }
 
 /** Changes with an account's rules. Data saved for another version no longer applies. */

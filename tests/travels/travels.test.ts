@@ -165,6 +165,14 @@ const STORIES: Record<string, Step[]> = {
     ...on(0, ['makes a rule', 6], ['deletes a rule', 2], ['moves a rule to the top', 3], 'syncs'),
     ...on(1, 'syncs', ['a mailbox is disconnected for all devices', 1], 'syncs'),
   ],
+  'a rule is moved after its mailbox was disconnected, beside rules of another mailbox': [
+    ...on(0, 'adds a mailbox', ['adds a mailbox', 1], 'signs in', ['makes several rules', 1]),
+    ...on(0, 'makes several rules'),
+    ...on(1, 'signs in'),
+    ...on(0, ['a mailbox is connected for all devices', 1], 'syncs'),
+    ...on(1, 'syncs'),
+    ...on(0, ['a mailbox is disconnected for all devices', 1], ['moves a rule to the top', 16]),
+  ],
   'a signature is deleted while another computer has chosen it for a mailbox that only the computers open': [
     ...on(0, 'adds a mailbox', 'signs in'),
     ...on(1, 'signs in', 'syncs', ['makes a signature', 0]),

@@ -1,7 +1,8 @@
 import { hash } from 'node:crypto';
 import { stableJson } from '../../kit/input/json-document.ts';
+import { joined } from '../../kit/joined-order.ts';
 import type { SyncEvent } from '../lineage.ts';
-import { type Address, isOrder, isUnder, joined, keysIn, UNREAD, type Values } from './values.ts';
+import { type Address, isOrder, isUnder, keysIn, UNREAD, type Values } from './values.ts';
 
 export type Hashes = Readonly<Record<Address, string>>;
 /** What this computer and a service last agreed on, value by value. Both halves differ where the user kept a difference. */

@@ -1,3 +1,4 @@
+import { joined } from '../../kit/joined-order.ts';
 import { type Agreement, hashOf, isSame } from './agreement.ts';
 import { ALL } from './synced-settings.ts';
 import {
@@ -6,7 +7,6 @@ import {
   entryAround,
   isOrder,
   isUnder,
-  joined,
   keysIn,
   UNREAD,
   type Values,

@@ -21,15 +21,6 @@ const ORDER = '';
 export const isOrder = (address: Address) => address.endsWith('\n');
 export const keysIn = (order: unknown) => (typeof order === 'string' && order ? order.split(' ') : []);
 
-/** Inserts what only the second list has, behind the entry that precedes it there. */
-export function joined(first: readonly string[], second: readonly string[]): string[] {
-  const all = [...first];
-  for (const [index, key] of second.entries()) {
-    if (!all.includes(key)) all.splice(all.indexOf(second[index - 1] ?? '') + 1, 0, key);
-  }
-  return all;
-}
-
 const inside = (at: Address, key: string): Address => (at ? `${at}\n${key}` : key);
 
 /** `key` is undefined for an entry that nobody can name. */

@@ -1,8 +1,9 @@
 import { MAIL_RULE_LIMIT, type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
+import { joined } from '../../kit/joined-order.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
+import { withRules } from '../../rules/stored-mail-rules.ts';
 import { isHandedOver } from '../../settings/handed-over-rules.ts';
-import { joined } from '../settings/values.ts';
 import { comparedMailboxes, listForService, serviceRules } from './rule-scopes.ts';
 import { checkedRules, type SharedMailRulesSnapshot } from './rules-client.ts';
 
@@ -42,7 +43,7 @@ export function compareRules(profile: ProfileDocument, snapshot: SharedMailRules
     cloud: sameJson(given, theirs) ? undefined : listForService(profile, snapshot, theirs, given),
     /** What the profile stores when the service has its list. */
     kept: {
-      mailRules: [...stored.filter((rule) => local.includes(rule) || staying.includes(rule)), ...given],
+      mailRules: withRules(stored, given, (rule) => local.includes(rule) || staying.includes(rule)),
       mailRulesAtService: [...known.filter(({ accountId }) => !listed.has(accountId)), ...theirs],
       mailRulesCloudAccounts: Object.fromEntries([...connected, ...listed]),
     },
