@@ -50,6 +50,8 @@ type Screen = {
   orders: Orders;
 };
 
+const NO_THING: Thing = { section: '', mailbox: undefined, text: '', changes: [] };
+
 /** Returns whether a mailbox or group uses this signature, or a group is inside this one. */
 const isChosenIn = (shown: readonly ShownSetting[], { section, text }: Thing) =>
   shown.some((other) => other.section === section && text.endsWith(` · ${other.value}`));
@@ -108,6 +110,14 @@ export function createJudge() {
   /** Allows any of the values from now on. */
   function settle({ changes }: Thing): void {
     for (const change of changes) change.isOpen = true;
+  }
+
+  /** A group that others have deleted stays where a mailbox of that computer alone was put into it meanwhile. */
+  function isGroupWithOwn({ section, text }: Thing): boolean {
+    const id = text.split(/ · (?:в )?/).at(-1);
+    const isDeleted = newest(things.get(`${section} · ${id}`) ?? NO_THING).some(({ value }) => !value);
+    const members = [...things.values()].filter((one) => one.text.endsWith(` · в ${id}`));
+    return isDeleted && members.some((one) => newest(one).some(({ value, isOwn }) => value && isOwn));
   }
 
   /** A value can move to another place of its section, such as a signature that becomes a template. */
@@ -227,10 +237,10 @@ export function createJudge() {
         const told = counting(thing).filter((change) => isOfOthers(change) && change.isTold);
         const untold = thing.changes.filter((change) => isOfOthers(change) && !change.isTold);
         const own = seen.get(thing.text);
-        // What this computer has itself replaced is no question.
+        // What this computer has itself replaced is no question, nor is the deletion of what it never had.
         const isAbout =
           own &&
-          told.some((change) => !own.over.has(change)) &&
+          told.some((change) => !own.over.has(change) && (change.value !== undefined || own.over.size > 0)) &&
           counting(thing).includes(own) &&
           !isCrowded(thing);
         // An earlier answer or the first meeting may have decided between these.
@@ -272,6 +282,7 @@ export function createJudge() {
         });
         const isOpen = newest(thing).every((change) => change.isOpen);
         const values = new Set(found.map(({ value }) => value));
+        if (isGroupWithOwn(thing)) return [];
         if (values.size > 1 && !isOpen) {
           return `${text} is ${found.map(({ computer, value }) => `${value ?? 'nothing'} on ${computer}`).join(', ')}`;
         }
