@@ -44,6 +44,8 @@ export function createPerson(names: readonly string[]) {
   /** The mailboxes that the person has removed, as address and computer. */
   const removed = new Set<string>();
   const unread = new Set<string>();
+  /** The searches that have got a number, because another one had their name. */
+  const numbered = new Set<string>();
   const log: string[] = [];
   const faults: string[] = [];
   /** Questions although nothing can be seen to differ. They annoy the person, but lose nothing. */
@@ -58,7 +60,7 @@ export function createPerson(names: readonly string[]) {
       connected: accounts
         .filter(({ cloudConnection: one }) => one && one.status !== 'disconnected')
         .map(nameOf),
-      shown: await shownSettings(computer),
+      shown: await shownSettings(computer, numbered),
       orders: new Map(
         accounts.map((account) => [nameOf(account), (orders.get(account.id) ?? []).map(({ id }) => id)]),
       ),

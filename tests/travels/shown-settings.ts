@@ -30,8 +30,14 @@ export const MAILBOXES = 'Ящики';
 export const nameOf = ({ email, provider, cloudConnection }: MailAccount) =>
   cloudConnection && provider === 'custom' ? `${email} через сервис` : email;
 
-/** Returns all settings that a computer's windows show, without those that have their default values. */
-export async function shownSettings({ store, rules, contacts }: UsedComputer): Promise<ShownSetting[]> {
+/**
+ * Returns all settings that a computer's windows show, without those that have their default values. `numbered` remembers
+ * the searches that have got a number on any computer.
+ */
+export async function shownSettings(
+  { store, rules, contacts }: UsedComputer,
+  numbered: Set<string>,
+): Promise<ShownSetting[]> {
   const profile = await store.load();
   const { accounts } = profile;
   const shown: ShownSetting[] = [];
@@ -58,10 +64,11 @@ export async function shownSettings({ store, rules, contacts }: UsedComputer): P
     show(titles.railFavoriteAccounts, id, 'избранный', 'да');
   const searches = publicSavedSearches(profile.savedSearches);
   for (const { id, name, criteria } of searches) {
-    // Of two searches with one name, the later one has a number.
+    // Of two searches with one name, the later one has a number, and keeps it when the other is deleted.
     const plain = name.replace(/ \(\d+\)$/, '');
-    const isSecond = searches.some((other) => other.id !== id && other.name === plain);
-    show(titles.savedSearches, criteria.accountId, id, `${isSecond ? plain : name}: ${criteria.query}`);
+    if (searches.some((other) => other.id !== id && other.name === plain)) numbered.add(id);
+    const shownName = numbered.has(id) ? plain : name;
+    show(titles.savedSearches, criteria.accountId, id, `${shownName}: ${criteria.query}`);
   }
   for (const group of publicAccountGroups(profile)) {
     show(titles.accountGroups, undefined, group.id, group.name);
