@@ -31,6 +31,13 @@ export function createOrderJudge() {
         if (action && move) moves.push(move);
         if (move) known.set(place, move);
       }
+      for (const mailbox of last.get(computer)?.keys() ?? []) {
+        const move = known.get(`${computer} ${mailbox}`);
+        if (orders.has(mailbox) || !move) continue;
+        known.delete(`${computer} ${mailbox}`);
+        // A move that no other computer has seen may be lost with the mailbox.
+        if (![...known.values()].includes(move)) settled.add(move);
+      }
       last.set(computer, orders);
     },
 
