@@ -260,3 +260,15 @@ test('the service renames a folder together with its rule and refuses to delete 
   service.always('GET /v1/mail-rules', refused(404));
   await expect(folderFor('shared')).rejects.toThrow('Подключитесь к Velmora Sync');
 });
+
+test('the rules of a disconnected mailbox are shown as they were saved', async () => {
+  const { store, read, save } = computer([rule('one'), rule('two'), rule('three')]);
+  await read();
+  await store.mutate(({ accounts }) => {
+    for (const { cloudConnection } of accounts) if (cloudConnection) cloudConnection.status = 'disconnected';
+  });
+  await read();
+  expect(ids(await save([rule('one'), rule('two')]))).toEqual(['shared/one', 'shared/two']);
+  expect(ids(await save([rule('two'), rule('one')]))).toEqual(['shared/two', 'shared/one']);
+  expect(ids(await read())).toEqual(['shared/two', 'shared/one']);
+});

@@ -93,7 +93,7 @@ export function createSharedMailRules(dependencies: Dependencies) {
     if (profile.sync?.token !== token) throw connectionChanged();
     const local = localRulesOf(profile);
     shown = { token, snapshot, local };
-    return [...local, ...serviceRules(profile, snapshot?.rules ?? [], local)];
+    return [...local, ...servedRules(profile, snapshot, local)];
   }
 
   /** Splits the user's list into local rules and the list for the service, and fails if either can't be saved. */
@@ -117,7 +117,7 @@ export function createSharedMailRules(dependencies: Dependencies) {
     const local = mailRules(others, profile.accounts, true, Math.max(MAIL_RULE_LIMIT, current.length));
     if (!sameJson(shownLocal, current)) throw rulesConflict();
 
-    const shownShared = serviceRules(profile, snapshot?.rules ?? [], shownLocal);
+    const shownShared = servedRules(profile, snapshot, shownLocal);
     const cloud = snapshot && listForService(profile, snapshot, shownShared, shared);
     const changesCloud = snapshot !== undefined && !sameJson(cloud, checkedRules(snapshot));
     if (changesCloud && !snapshot.contactFolderRules && cloud?.some(({ fromMatch }) => fromMatch)) {
@@ -199,6 +199,16 @@ export function createSharedMailRules(dependencies: Dependencies) {
     },
   };
 }
+
+/** Returns the rules that only the service applies. Those of a disconnected mailbox are stored here, and newer than its copies. */
+const servedRules = (
+  profile: ProfileDocument,
+  snapshot: SharedMailRulesSnapshot | undefined,
+  local: readonly MailRule[],
+): MailRule[] =>
+  serviceRules(profile, snapshot?.rules ?? [], local).filter(({ accountId }) =>
+    isHandedOver(profile, accountId),
+  );
 
 /** Completes or cancels a pending change: the local part is stored only if the service has exactly its part. */
 function settle(profile: ProfileDocument, snapshot: SharedMailRulesSnapshot): boolean {
