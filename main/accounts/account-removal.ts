@@ -82,7 +82,14 @@ export function createAccountRemoval(dependencies: Dependencies) {
 function forgetAccount(profile: ProfileDocument, accountId: string): void {
   const belongs = isOf(accountId);
   profile.accounts = profile.accounts.filter(({ id }) => id !== accountId);
-  const lists = ['mailMutations', 'drafts', 'scheduledMail', 'unfiledCopies', 'leftCopies'] as const;
+  const lists = [
+    'mailMutations',
+    'drafts',
+    'scheduledMail',
+    'unfiledCopies',
+    'leftCopies',
+    'mailRules',
+  ] as const;
   for (const key of lists) {
     const entries: unknown = profile[key];
     if (Array.isArray(entries)) Object.assign(profile, { [key]: entries.filter((entry) => !belongs(entry)) });
@@ -92,6 +99,10 @@ function forgetAccount(profile: ProfileDocument, accountId: string): void {
   delete profile.folderAppearances?.[accountId];
   delete profile.formerSignIns?.[accountId];
   delete profile.carriedCopies?.[accountId];
+  // If the mailbox returns, the sync brings its rules and searches anew. Those left here would stand in their place.
+  if (profile.savedSearches) {
+    profile.savedSearches = profile.savedSearches.filter((search) => !belongs(search?.criteria));
+  }
   if (profile.accountGroups) profile.accountGroups = storedAccountGroups(profile);
 }
 

@@ -86,6 +86,10 @@ const STORIES: Record<string, Step[]> = {
     ...on(1, 'signs in'),
     ...on(0, 'syncs', 'goes offline', 'removes a mailbox', 'adds a mailbox', 'syncs'),
   ],
+  'a mailbox is removed and added again, and gets its rules and searches back': [
+    ...on(0, 'adds a mailbox', 'signs in', 'makes a rule', 'saves a search in the mailbox'),
+    ...on(1, 'signs in', 'syncs', 'removes a mailbox', 'adds a mailbox'),
+  ],
   'a search is deleted after its mailbox was connected, and before another computer joins': [
     ...on(0, ['adds a mailbox', 1], ['saves a search in the mailbox', 1], 'signs in'),
     ...on(0, ['a mailbox is connected for all devices', 1], 'syncs', 'deletes a search'),

@@ -1,4 +1,3 @@
-import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { withoutAbsent } from '../../../shared/records.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { Agreement, Hashes } from '../settings/agreement.ts';
@@ -9,12 +8,13 @@ import type { CopyAgreement } from './copy-record.ts';
 
 /** Makes a change that the next run must not publish: one that isn't the user's, or only for this computer. */
 export function changeWithoutPublishing<Result>(profile: ProfileDocument, change: () => Result): Result {
-  const { accounts: before, syncedCopy, workspaceSync } = profile;
+  const before = { ...profile };
+  const { syncedCopy, workspaceSync } = profile;
   if (!syncedCopy) return change();
-  const known = fingerprints(before);
+  const known = fingerprints(before.accounts);
   const result = change();
   const after = fingerprints(profile.accounts);
-  const isRemoved = profile.accounts.length < before.length;
+  const isRemoved = profile.accounts.length < before.accounts.length;
   const next = <One extends CopyAgreement>(one: One): One => ({
     ...one,
     accounts: followed(one.accounts, known, after),
@@ -38,10 +38,10 @@ function followed({ local, remote }: Agreement, before: Hashes, after: Hashes): 
 function withoutRemoved(
   { local, remote }: Agreement,
   profile: ProfileDocument,
-  before: readonly MailAccount[],
+  before: ProfileDocument,
 ): Agreement {
-  const removed = new Set(before.map(refFor)).difference(new Set(profile.accounts.map(refFor)));
-  const known = valuesOf({ ...profile, accounts: [...before] });
+  const removed = new Set(before.accounts.map(refFor)).difference(new Set(profile.accounts.map(refFor)));
+  const known = valuesOf(before);
   const without = (hashes: Hashes) =>
     Object.fromEntries(
       Object.entries(hashes).filter(
