@@ -66,13 +66,16 @@ export const COMPUTER_EVENTS = {
     doors.isSilent = false;
   },
   /** The program starts these after each change, even if another sync is running. */
-  'syncs everything at once': ({ program }) =>
-    Promise.all([
+  'syncs everything at once'(computer) {
+    const { program } = computer;
+    computer.isOffline = false;
+    return Promise.all([
       program.syncMailboxChanges(),
       program.settings.refresh(true),
       program.cloudMail.refresh().catch(() => {}),
       program.sync(),
-    ]),
+    ]);
+  },
   async 'syncs while the others do'(_, __, { computers, look }) {
     for (const { finish } of computers) await finish();
     await Promise.all(computers.map(({ program }) => program.sync()));
