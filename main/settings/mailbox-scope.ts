@@ -1,4 +1,3 @@
-import type { CloudConnection } from '../../shared/accounts/account.ts';
 import { isLowerCaseUuid } from '../../shared/text.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 
@@ -13,7 +12,8 @@ export function accountRefs(profile: ProfileDocument, includeDisconnected = fals
   const linked = profile.accounts.filter(
     ({ cloudConnection }) =>
       cloudConnection &&
-      isSharedBy(cloudConnection, userId) &&
+      cloudConnection.ownerId === userId &&
+      isLowerCaseUuid(cloudConnection.id) &&
       (includeDisconnected || cloudConnection.status !== 'disconnected'),
   );
   // Two accounts for the same mailbox are left out, because they would overwrite each other's settings.
@@ -24,8 +24,4 @@ export function accountRefs(profile: ProfileDocument, includeDisconnected = fals
       return id && account && others.length === 0 ? [[account.id, id] as const] : [];
     }),
   );
-}
-
-function isSharedBy(connection: CloudConnection, ownerId: string | undefined): boolean {
-  return connection.ownerId === ownerId && isLowerCaseUuid(connection.id);
 }

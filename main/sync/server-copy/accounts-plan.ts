@@ -1,4 +1,4 @@
-import { createHash, randomUUID } from 'node:crypto';
+import { hash, randomUUID } from 'node:crypto';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { withLookOf, withoutAccountGrant } from '../../accounts/mail-account.ts';
@@ -80,16 +80,13 @@ export const isSetUpAlike = (one: MailAccount, other: MailAccount) => fingerprin
 
 function fingerprint(account: MailAccount): string {
   const { id, cloudConnection, ...rest } = withoutAccountGrant(account);
-  return hashJson({
+  const compared = {
     ...rest,
     email: addressOf(account),
     // The service changes the other members of a connection by itself, so they are no changes of the user.
     ...(cloudConnection && { cloudConnection: { id: cloudConnection.id, ownerId: cloudConnection.ownerId } }),
-  });
-}
-
-function hashJson(value: unknown): string {
-  return createHash('sha256').update(stableJson(value)).digest('hex');
+  };
+  return hash('sha256', stableJson(compared));
 }
 
 export function addressOf({ email }: Pick<MailAccount, 'email'>): string {

@@ -1,3 +1,4 @@
+import { liveConnection } from '../../../shared/accounts/account.ts';
 import type { JsonRecord } from '../../../shared/records.ts';
 import { chosenLook, type MailboxLook } from '../../accounts/mail-account.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
@@ -16,9 +17,7 @@ export type CopyContent = Pick<OpenedCopy, 'accounts' | 'settings'>;
 /** The settings that travel in the server copy. Of its accounts, `copy` has those that this computer has, too. */
 export function copiedSettings(profile: ProfileDocument, copy: CopyContent, known: Agreement = NOTHING) {
   // A mailbox that is known through the service only has no account in the copy.
-  const connected = profile.accounts.filter(
-    ({ cloudConnection }) => cloudConnection && cloudConnection.status !== 'disconnected',
-  );
+  const connected = profile.accounts.filter(liveConnection);
   const refs = new Set([...copy.accounts, ...connected].map(refFor));
   const wayOf = waysOf(profile);
   const isCopied = (address: Address, value?: unknown) => {

@@ -15,15 +15,16 @@ export function changeWithoutPublishing<Result>(profile: ProfileDocument, change
   const result = change();
   const after = fingerprints(profile.accounts);
   const isRemoved = profile.accounts.length < before.accounts.length;
+  const withoutRemoved = isRemoved ? forgetRemoved(before, profile) : (agreement: Agreement) => agreement;
   const next = <One extends CopyAgreement>(one: One): One => ({
     ...one,
     accounts: followed(one.accounts, known, after),
-    settings: isRemoved ? withoutRemoved(one.settings, profile, before) : one.settings,
+    settings: withoutRemoved(one.settings),
   });
   const { agreed, written } = syncedCopy;
   Object.assign(syncedCopy, withoutAbsent({ agreed: agreed && next(agreed), written: written?.map(next) }));
   if (isRemoved && workspaceSync?.agreed) {
-    workspaceSync.agreed = withoutRemoved(workspaceSync.agreed, profile, before);
+    workspaceSync.agreed = withoutRemoved(workspaceSync.agreed);
     delete profile.sharedSettingsUnanswered;
   }
   return result;
@@ -34,13 +35,12 @@ function followed({ local, remote }: Agreement, before: Hashes, after: Hashes): 
   return { local: { ...local, ...Object.fromEntries(next) }, remote };
 }
 
-/** Forgets the settings of removed mailboxes, so that they don't count as deleted if the mailbox returns. */
-function withoutRemoved(
-  { local, remote }: Agreement,
-  profile: ProfileDocument,
-  before: ProfileDocument,
-): Agreement {
-  const removed = new Set(before.accounts.map(refFor)).difference(new Set(profile.accounts.map(refFor)));
+/**
+ * Returns a function that forgets what was agreed on about removed mailboxes, so that their settings don't count as deleted if
+ * the mailbox returns.
+ */
+function forgetRemoved(before: ProfileDocument, after: ProfileDocument): (agreement: Agreement) => Agreement {
+  const removed = new Set(before.accounts.map(refFor)).difference(new Set(after.accounts.map(refFor)));
   const known = valuesOf(before);
   const without = (hashes: Hashes) =>
     Object.fromEntries(
@@ -48,5 +48,5 @@ function withoutRemoved(
         ([address]) => !removed.has(mailboxOf(address, known.get(address)) ?? ''),
       ),
     );
-  return { local: without(local), remote: without(remote) };
+  return ({ local, remote }) => ({ local: without(local), remote: without(remote) });
 }
