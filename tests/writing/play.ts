@@ -171,6 +171,8 @@ export async function playLetters(steps: readonly Step[]) {
       await time.settle();
     }
     note(sayStep(step));
+    // The program tells texts apart by the time of their saving, and no person types two in the same millisecond.
+    vi.setSystemTime(Date.now() + 1);
     computer.program().killAfter(step.killedAfter ?? Number.POSITIVE_INFINITY);
     computer.line.next = [...(step.line ?? [])];
     servers.mood = step.server ?? 'takes it';
