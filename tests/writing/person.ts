@@ -136,8 +136,9 @@ export function createPerson(time: QuickTime) {
       if (mailbox) changeSender(composer, mailbox);
       const isFirst = !version.wishes.has(computer.name);
       version.wishes.add(computer.name);
-      // A signed-out computer can't learn which letters others have sent.
-      if (!screens.of(computer).isSignedIn) version.consents += 1;
+      // Signed out or without the key, a computer can't learn which letters others have sent, nor remove what they list.
+      const { isSignedIn, lacksKey } = screens.of(computer);
+      if (!isSignedIn || lacksKey) version.consents += 1;
       pressing.add(computer.name);
       let { end, said } = await composer.press(composer.actions.send);
       if (isSure && end === 'it may have left' && writable(composer)) {

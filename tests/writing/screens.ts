@@ -13,6 +13,8 @@ export type Screen = {
   schedule: readonly ScheduledMailView[];
   sharedIds: readonly string[];
   isSignedIn: boolean;
+  /** True if the window says that the shared drafts can't be opened now. */
+  lacksKey: boolean;
   composer?: Composer | undefined;
 };
 
@@ -25,7 +27,13 @@ export function createScreens(time: QuickTime, versions: readonly Version[], not
   const screens = new Map<Computer, Screen>();
 
   function of(computer: Computer): Screen {
-    const screen = screens.get(computer) ?? { drafts: [], schedule: [], sharedIds: [], isSignedIn: true };
+    const screen = screens.get(computer) ?? {
+      drafts: [],
+      schedule: [],
+      sharedIds: [],
+      isSignedIn: true,
+      lacksKey: false,
+    };
     screens.set(computer, screen);
     return screen;
   }
@@ -61,6 +69,7 @@ export function createScreens(time: QuickTime, versions: readonly Version[], not
       screen.schedule = schedule;
       screen.sharedIds = shared.ids;
       screen.isSignedIn = Boolean(profile.sync?.token);
+      screen.lacksKey = profile.sync?.dataKeyUnavailable === true;
     }).catch((error: unknown) => note(`  ${error}`));
     noteParted([...screen.drafts.map(({ text }) => text), ...screen.schedule.map(({ subject }) => subject)]);
     const drafts = screen.drafts.map(({ text, shared }) => `"${text}"${shared ? ' (shared)' : ''}`);
