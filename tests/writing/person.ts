@@ -257,6 +257,21 @@ export function createPerson(time: QuickTime) {
       }
     },
 
+    /**
+     * Records that the service hides the letters of a disconnected mailbox. A computer that got no answer to its first
+     * save can't learn any more that another one has sent the letter.
+     */
+    hideLetters(mailbox: Mailbox, computers: readonly Computer[]): void {
+      for (const version of versions) {
+        const isUnheard = (computer: Computer) =>
+          screens
+            .of(computer)
+            .drafts.some(({ text, accountId }) => text === version.text && accountId === mailbox) &&
+          !withEarlier(version).some(({ sharedOn }) => sharedOn.has(computer.name));
+        if (sum(version, 'left') > 0 && computers.some(isUnheard)) version.consents += 1;
+      }
+    },
+
     async takeBack(computer: Computer, letter: number): Promise<void> {
       const waiting = screens.of(computer).schedule.flatMap((row) => {
         const version = versions.find(({ text }) => text === row.subject);

@@ -97,7 +97,11 @@ export async function playLetters(steps: readonly Step[]) {
         return screens.restart(computer);
       case 'disconnects':
       case 'disconnects for good':
-        return screens.use(computer, () => program().disconnect(mailbox ?? 'S'));
+        await screens.use(computer, () => program().disconnect(mailbox ?? 'S'));
+        if (service.draftSettings.hidesDisconnected) {
+          person.hideLetters(mailbox ?? 'S', [...computers.values()]);
+        }
+        return undefined;
       case 'connects': {
         const email = MAILBOXES[mailbox ?? 'S'];
         if (connectionOf(user, email)?.status === 'disconnected') connect(mailbox ?? 'S');

@@ -71,6 +71,9 @@ export function createScreens(time: QuickTime, versions: readonly Version[], not
       screen.isSignedIn = Boolean(profile.sync?.token);
       screen.lacksKey = profile.sync?.dataKeyUnavailable === true;
     }).catch((error: unknown) => note(`  ${error}`));
+    for (const { text } of screen.drafts.filter(({ shared }) => shared)) {
+      versions.find((version) => version.text === text)?.sharedOn.add(computer.name);
+    }
     noteParted([...screen.drafts.map(({ text }) => text), ...screen.schedule.map(({ subject }) => subject)]);
     const drafts = screen.drafts.map(({ text, shared }) => `"${text}"${shared ? ' (shared)' : ''}`);
     const rows = screen.schedule.map(({ subject, status, note = '' }) => `"${subject}" ${status} ${note}`);

@@ -22,6 +22,8 @@ export type Version = {
   isUnfiled: boolean;
   /** True if a list has shown this text beside an earlier or later one. */
   isParted: boolean;
+  /** The computers that have listed this text as a shared draft. */
+  sharedOn: Set<string>;
   /** True if the text returned with an earlier copy of the profile folder. */
   isRestored: boolean;
   /** How often the text may be sent again, by the person's wish or because the program can't know better. */
@@ -46,6 +48,7 @@ export const newVersion = ({ letter, computer, before }: Beginning, number: numb
   isUnfiled: false,
   isRestored: false,
   isParted: false,
+  sharedOn: new Set(),
   consents: 0,
 });
 
