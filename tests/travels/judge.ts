@@ -56,6 +56,13 @@ const NO_THING: Thing = { section: '', mailbox: undefined, text: '', changes: []
 const isChosenIn = (shown: readonly ShownSetting[], { section, text }: Thing) =>
   shown.some((other) => other.section === section && text.endsWith(` · ${other.value}`));
 
+/** Returns whether a computer can't show that a group is inside another one, because one of the two is gone. */
+function lacksGroup(shown: readonly ShownSetting[], { text }: Thing, places: readonly Change[]): boolean {
+  const [, inner] = / · (\S+) внутри$/.exec(text) ?? [];
+  const groups = [inner, ...places.map(({ value }) => value)].filter((id) => id !== undefined);
+  return inner !== undefined && groups.some((id) => !shown.some(({ name }) => name === id));
+}
+
 /** Returns whether a value is one of those chosen in an answer, or what others have made of these before they could know. */
 const follows = (
   value: string | undefined,
@@ -91,7 +98,17 @@ export function createJudge() {
     changes.filter(
       (change) => !changes.some((later) => later.over.has(change) && (later.isTold || !change.isTold)),
     );
-  const isDisputed = (thing: Thing) => new Set(counting(thing).map(({ value }) => value)).size > 1;
+  /** Returns whether a computer has deleted a group without knowing that another one had moved it. */
+  function isMovedElsewhere(group: Thing): boolean {
+    const place = `${group.text} внутри`;
+    const moves = newest(things.get(place) ?? NO_THING);
+    const isKnownTo = (computer: string, move: Change) => known.get(computer)?.get(place) === move;
+    return newest(group).some(
+      ({ by, value }) => value === undefined && moves.some((move) => !isKnownTo(by, move)),
+    );
+  }
+  const isDisputed = (thing: Thing) =>
+    new Set(counting(thing).map(({ value }) => value)).size > 1 || isMovedElsewhere(thing);
 
   /** Returns whether all computers together have more entries than the limit. */
   function isCrowded({ section, mailbox }: Thing): boolean {
@@ -167,7 +184,7 @@ export function createJudge() {
         const value = values.get(thing);
         const deleted = value === undefined ? [] : newest(thing).filter((one) => one.value === undefined);
         if (deleted.length > 0 && isChosenIn(shown, thing)) for (const one of deleted) one.wasChosen = true;
-        if (last?.value === value) continue;
+        if (last?.value === value || (last && !value && lacksGroup(shown, thing, [last]))) continue;
         news.push(`${text}: ${value ?? 'nothing'}`);
         const alike = changes.filter((change) => change.value === value);
         let change = alike.findLast((one) => !isReplaced(thing, one));
@@ -277,6 +294,7 @@ export function createJudge() {
         const { mailbox, text } = thing;
         const found = [...screens].flatMap(([computer, { mailboxes, shown }]) => {
           if (mailbox && !mailboxes.includes(mailbox)) return [];
+          if (lacksGroup(shown, thing, newest(thing))) return [];
           const value = shown.find((setting) => thingFor(setting) === thing)?.value;
           return [{ computer, value }];
         });
