@@ -228,6 +228,7 @@ export function createPerson(time: QuickTime) {
      * disconnected.
      */
     async takeOver(computer: Computer, backup: Backup): Promise<void> {
+      note('  its profile is restored from a backup of another computer');
       await this.restore(computer, backup);
       const folder = JSON.stringify(backup.document);
       for (const version of versions) {
