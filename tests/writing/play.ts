@@ -43,8 +43,13 @@ export async function playLetters(steps: readonly Step[]) {
     };
   }
 
-  /** True if a computer lacked the key to the letters and could not fetch them when their mailbox was disconnected. */
+  /**
+   * True if a computer could not fetch the letters of a disconnected mailbox: it lacked their key, or the service denied
+   * having any.
+   */
   let isBlind = false;
+  const isAnyDisconnected = () =>
+    Object.values(MAILBOXES).some((email) => connectionOf(user, email)?.status === 'disconnected');
 
   const wrongClocks = new Set<Computer>();
   /** Sets the clock ahead while the person uses a computer with a wrong clock. The service's time stays right. */
@@ -187,6 +192,7 @@ export async function playLetters(steps: readonly Step[]) {
     if (step.isMeanwhile && !isAlone) continue;
     await Promise.all(underway.values());
     await time.settle();
+    isBlind ||= step.line?.includes('forgetful') === true && isAnyDisconnected();
     for (const one of underway.keys()) {
       one.program().killAfter(Number.POSITIVE_INFINITY);
       await screens.look(one);
