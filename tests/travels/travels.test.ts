@@ -177,6 +177,12 @@ const STORIES: Record<string, Step[]> = {
     ...on(1, 'syncs'),
     ...on(0, ['a mailbox is disconnected for all devices', 1], ['moves a rule to the top', 16]),
   ],
+  'two computers move rules of different mailboxes while both are off': [
+    ...on(0, 'adds a mailbox', ['adds a mailbox', 2], 'signs in'),
+    ...on(0, 'makes several rules', ['makes several rules', 1]),
+    ...on(1, 'signs in', 'syncs', 'goes offline', ['moves a rule to the top', 1]),
+    ...on(0, 'goes offline', ['moves a rule to the top', 1]),
+  ],
   'a signature is deleted while another computer has chosen it for a mailbox that only the computers open': [
     ...on(0, 'adds a mailbox', 'signs in'),
     ...on(1, 'signs in', 'syncs', ['makes a signature', 0]),

@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto';
 import { stableJson } from '../../kit/input/json-document.ts';
-import { joined } from '../../kit/joined-order.ts';
+import { isSameOrder } from '../../kit/joined-order.ts';
 import type { SyncEvent } from '../lineage.ts';
 import { type Address, isOrder, isUnder, keysIn, UNREAD, type Values } from './values.ts';
 
@@ -22,12 +22,16 @@ export function hashOf(value: unknown): string | undefined {
   return found;
 }
 
+/** The order of a list is kept as it is, because it tells later which entries were moved. */
+const hashAt = (address: Address, value: unknown) =>
+  isOrder(address) && value ? String(value) : hashOf(value);
+
 export const isSame = (one: unknown, other: unknown) => one === other || hashOf(one) === hashOf(other);
 
 export const hashesOf = (values: Values): Hashes =>
   Object.fromEntries(
     [...values].flatMap(([address, value]) => {
-      const hash = isOrder(address) ? String(value) : hashOf(value);
+      const hash = hashAt(address, value);
       return hash === undefined ? [] : [[address, hash]];
     }),
   );
@@ -52,8 +56,8 @@ export function agreedOn(
   const all = [own, theirs].flatMap((side) => [...side.keys()]);
   for (const address of new Set([...all, ...Object.keys(former.local), ...Object.keys(former.remote)])) {
     const [here, there] = [own.get(address), theirs.get(address)];
-    if (isOrder(address) ? !isSameOrder(here, there) : !isSame(here, there)) continue;
-    const hash = isOrder(address) ? agreedOrder(former.remote[address], here, there) : hashOf(here);
+    if (isOrder(address) ? !isSameOrder(keysIn(here), keysIn(there)) : !isSame(here, there)) continue;
+    const hash = hashAt(address, there);
     if (hash) next.local[address] = next.remote[address] = hash;
     else if (isMet(address)) {
       delete next.local[address];
@@ -62,21 +66,6 @@ export function agreedOn(
   }
   return next;
 }
-
-/** Entries that only one side shows now keep their places, such as rules that the service applies until it gives them back. */
-function agreedOrder(former: unknown, here: unknown, there: unknown): string {
-  const present = new Set([here, there].flatMap(keysIn));
-  const known = keysIn(former).filter((key) => present.has(key));
-  return joined(keysIn(commonOrder(here, there)), known).join(' ');
-}
-
-const commonOrder = (one: unknown, other: unknown) => {
-  const others = new Set(keysIn(other));
-  return keysIn(one)
-    .filter((key) => others.has(key))
-    .join(' ');
-};
-const isSameOrder = (one: unknown, other: unknown) => commonOrder(one, other) === commonOrder(other, one);
 
 /** Differences in these places count as settled until one side changes them again. */
 export function withSettled(

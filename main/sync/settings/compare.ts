@@ -1,4 +1,4 @@
-import { joined } from '../../kit/joined-order.ts';
+import { isSameOrder, joined, sorted } from '../../kit/joined-order.ts';
 import { type Agreement, hashOf, isSame } from './agreement.ts';
 import { ALL } from './synced-settings.ts';
 import {
@@ -11,6 +11,7 @@ import {
   UNREAD,
   type Values,
 } from './values.ts';
+import { mailboxOf } from './ways.ts';
 
 /** Changes for this computer and for the service, and the places where both have changed something. */
 export type Differences = { pull: Change[]; push: Change[]; open: Address[] };
@@ -104,10 +105,12 @@ function winnerOf(
 function mergedOrder(address: Address, { own, theirs, agreed }: Sides): string | undefined {
   if (own.get(address) === theirs.get(address)) return undefined;
   const [here, there] = [keysIn(own.get(address)), keysIn(theirs.get(address))];
-  const then = keysIn(agreed.remote[address]);
   // Only the entries that all have tell who has moved one.
-  const common = new Set(then).intersection(new Set(here)).intersection(new Set(there));
-  const orderIn = (keys: readonly string[]) => keys.filter((key) => common.has(key)).join(' ');
-  const hasMoved = orderIn(here) !== orderIn(then);
-  return (hasMoved ? joined(here, there) : joined(there, here)).join(' ');
+  const then = keysIn(agreed.remote[address]).filter((key) => there.includes(key));
+  if (isSameOrder(here, then)) return joined(there, here).join(' ');
+  // A letter only meets the rules of its mailbox. So theirs still counts for the mailboxes in which ours has moved none.
+  const mailboxes = Map.groupBy(then, (key) => mailboxOf(address, own.get(address + key)));
+  const unmoved = [...mailboxes.values()].filter((keys) => isSameOrder(here, keys));
+  const inTheirs = (keys: readonly string[]) => there.filter((key) => keys.includes(key));
+  return unmoved.reduce((order, keys) => sorted(order, inTheirs(keys)), joined(here, there)).join(' ');
 }

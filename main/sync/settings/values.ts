@@ -1,4 +1,5 @@
 import { isRecord } from '../../../shared/records.ts';
+import { sorted } from '../../kit/joined-order.ts';
 import type { Box, Form } from './form.ts';
 
 /** The path of a value, its steps joined by line breaks. */
@@ -117,7 +118,8 @@ function changedEntries(
   for (const [index, [key = index, entry]] of entries.entries()) if (!next.has(key)) next.set(key, entry);
   for (const [key, parts] of Map.groupBy(changes, ([[key = '']]) => key)) {
     if (form.isOrdered && key === ORDER) {
-      next = inOrder(next, keysIn(parts.at(-1)?.[1]));
+      const order = sorted([...next.keys()], keysIn(parts.at(-1)?.[1]));
+      next = new Map(order.map((key) => [key, next.get(key)]));
       continue;
     }
     const inner = form.at(key);
@@ -131,13 +133,6 @@ function changedEntries(
     else if (isWhole(inner, entry)) next.set(key, entry);
   }
   return form.keyOf ? [...next.values()] : Object.fromEntries(next);
-}
-
-/** Sorts the entries that the order names. All others keep their places. */
-function inOrder(entries: ReadonlyMap<string | number, unknown>, order: readonly (string | number)[]) {
-  const sorted = order.filter((key) => entries.has(key)).values();
-  const places = [...entries.keys()].map((key) => (order.includes(key) ? (sorted.next().value ?? key) : key));
-  return new Map(places.map((key) => [key, entries.get(key)]));
 }
 
 /**
