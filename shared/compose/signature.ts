@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, unlessRefused } from '../records.ts';
+import { isRecord, type JsonRecord } from '../records.ts';
 import { isLowerCaseUuid } from '../text.ts';
 import { UserError } from '../user-error.ts';
 
@@ -82,25 +82,21 @@ export function normalizeSignatureSettings(value: unknown): SignatureSettings {
   return settings;
 }
 
-/** Returns the valid parts of settings that another version of the program may have written. */
-export function usableSignatureSettings(value: unknown): SignatureSettings {
-  const source = isRecord(value) ? value : {};
-  const found = Array.isArray(source.templates) ? source.templates : [];
-  const usable = found.flatMap((template) => unlessRefused(() => readTemplate(template)) ?? []);
-  const templates = [...new Map(usable.map((template) => [template.id, template])).values()];
-  templates.splice(MAX_SIGNATURE_TEMPLATES);
-  const readTemplateId = templateIdIn(templates);
-  const usableMap = <Entry>(map: unknown, readEntry: (entry: unknown) => Entry): Record<string, Entry> => {
-    const entries = Object.entries(isRecord(map) ? map : {}).sort(([one], [other]) => (one < other ? -1 : 1));
-    const read = entries.flatMap(([key, entry]) =>
-      Object.entries(unlessRefused(() => readMap({ [key]: entry }, readEntry)) ?? {}),
-    );
-    return Object.fromEntries(read);
+/** Leaves out choices of signatures that aren't there: another computer has deleted them, or has yet to send them. */
+export function withoutMissing<Settings extends SignatureSettings>(settings: Settings): Settings {
+  // Other versions may have left out something.
+  const { templates = [], accounts = {}, groups = {} } = settings;
+  const ids = new Set<unknown>(templates.map((template) => template?.id));
+  const isMissing = (id: unknown) => typeof id === 'string' && !ids.has(id);
+  const present = (fields: AccountSignatureFields): AccountSignatureFields => {
+    if (!isMissing(fields?.templateId)) return fields;
+    const { templateId: _, ...others } = fields;
+    return others;
   };
   return {
-    templates,
-    accounts: usableMap(source.accounts, (entry) => readAccountFields(entry, readTemplateId)),
-    groups: usableMap(source.groups, readTemplateId),
+    ...settings,
+    accounts: Object.fromEntries(Object.entries(accounts).map(([id, fields]) => [id, present(fields)])),
+    groups: Object.fromEntries(Object.entries(groups).filter(([, id]) => !isMissing(id))),
   };
 }
 

@@ -146,6 +146,22 @@ export const ACTIONS = {
       accounts: { ...settings.accounts, ...(number % 2 && { [id]: choice }) },
     });
   },
+  async 'rewrites a signature'({ computer: { program }, number }) {
+    const settings = await program.getSignatureSettings();
+    const rewritten = one(settings.templates, number);
+    const text = { type: 'text', text: `Анна Иванова ${number}`, style: 'normal' } as const;
+    const templates = settings.templates.map((template) =>
+      template === rewritten ? { ...template, blocks: [text] } : template,
+    );
+    await program.saveSignatureSettings({ ...settings, templates });
+  },
+  async 'chooses a signature'({ computer: { program }, mailbox: { id }, number }) {
+    const settings = await program.getSignatureSettings();
+    const templateId = one(settings.templates, number)?.id;
+    if (!templateId) return;
+    const choice = { templateId, title: '', website: '', personalUrl: '' };
+    await program.saveSignatureSettings({ ...settings, accounts: { ...settings.accounts, [id]: choice } });
+  },
   async 'signs for a group'({ computer: { program, store }, number }) {
     const settings = await program.getSignatureSettings();
     const group = one(publicAccountGroups(await store.load()), number);

@@ -15,7 +15,6 @@ type Event = (computer: UsedComputer, number: number, person: Person) => unknown
 export const TROUBLES = {
   'loses the answer to its copy': ['PUT /v1/vault', lost],
   'loses the answer to its settings': ['PUT /v1/workspace', lost],
-  'is overtaken': ['PUT /v1/vault', refused(409, { error: 'newer' })],
   "doesn't learn what is connected": ['GET /v1/mail-connections', refused(503)],
 } satisfies Record<string, readonly [route: string, play: Play]>;
 
@@ -48,6 +47,12 @@ export const COMPUTER_EVENTS = {
       release();
       await run;
     };
+  },
+  async 'is overtaken'(computer, _, { service }) {
+    const restore = service.always('PUT /v1/vault', refused(409, { error: 'newer' }));
+    await computer.program.sync();
+    restore();
+    computer.isOffline = true;
   },
   async 'ends before it notes what it has sent'(computer, number, { service }) {
     const restore = service.always(number % 2 ? 'PUT /v1/vault' : 'PUT /v1/workspace', async (answer) => {

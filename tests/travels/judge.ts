@@ -23,8 +23,6 @@ type Change = {
   isTold: boolean;
   /** True if the computer didn't know then that the mailbox is connected for all devices. */
   isOwn: boolean;
-  /** True if another computer still had chosen what was deleted here. An answer may have chosen something else since. */
-  wasChosen?: true;
 };
 /** The person's last answer about a setting. */
 type Answer = {
@@ -50,11 +48,9 @@ type Screen = {
   orders: Orders;
 };
 
+/** Settings of a single mailbox are in the server copy. Of the others, only these are. */
+const NOTICES = 'Уведомления';
 const NO_THING: Thing = { section: '', mailbox: undefined, text: '', changes: [] };
-
-/** Returns whether a mailbox or group uses this signature, or a group is inside this one. */
-const isChosenIn = (shown: readonly ShownSetting[], { section, text }: Thing) =>
-  shown.some((other) => other.section === section && text.endsWith(` · ${other.value}`));
 
 /** Returns whether a computer can't show that a group is inside another one, because one of the two is gone. */
 function lacksGroup(shown: readonly ShownSetting[], { text }: Thing, places: readonly Change[]): boolean {
@@ -110,6 +106,15 @@ export function createJudge() {
   const isDisputed = (thing: Thing) =>
     new Set(counting(thing).map(({ value }) => value)).size > 1 || isMovedElsewhere(thing);
 
+  const isDeleted = (text: string) => newest(things.get(text) ?? NO_THING).some(({ value }) => !value);
+  /** Returns whether a person has chosen this signature for a mailbox or group there and hasn't changed that since. */
+  const isChosenIn = (shown: readonly ShownSetting[], { section, text }: Thing) =>
+    shown.some(
+      (other) =>
+        `${section} · ${other.value}` === text &&
+        newest(thingFor(other)).some(({ value }) => value === other.value),
+    );
+
   /** Returns whether all computers together have more entries than the limit. */
   function isCrowded({ section, mailbox }: Thing): boolean {
     const { max, isOfMailbox } = LIMITS[section] ?? { max: Number.POSITIVE_INFINITY };
@@ -132,9 +137,11 @@ export function createJudge() {
   /** A group that others have deleted stays where a mailbox of that computer alone was put into it meanwhile. */
   function isGroupWithOwn({ section, text }: Thing): boolean {
     const id = text.split(/ · (?:в )?/).at(-1);
-    const isDeleted = newest(things.get(`${section} · ${id}`) ?? NO_THING).some(({ value }) => !value);
     const members = [...things.values()].filter((one) => one.text.endsWith(` · в ${id}`));
-    return isDeleted && members.some((one) => newest(one).some(({ value, isOwn }) => value && isOwn));
+    return (
+      isDeleted(`${section} · ${id}`) &&
+      members.some((one) => newest(one).some(({ value, isOwn }) => value && isOwn))
+    );
   }
 
   /** A value can move to another place of its section, such as a signature that becomes a template. */
@@ -182,14 +189,13 @@ export function createJudge() {
         if (isOnline && !action) for (const change of changes) change.isTold ||= change.by === computer;
         const last = before.get(text);
         const value = values.get(thing);
-        const deleted = value === undefined ? [] : newest(thing).filter((one) => one.value === undefined);
-        if (deleted.length > 0 && isChosenIn(shown, thing)) for (const one of deleted) one.wasChosen = true;
         if (last?.value === value || (last && !value && lacksGroup(shown, thing, [last]))) continue;
         news.push(`${text}: ${value ?? 'nothing'}`);
         const alike = changes.filter((change) => change.value === value);
         let change = alike.findLast((one) => !isReplaced(thing, one));
         if (action) {
-          if (last && isHabitual(text)) hasChangedHabits = true;
+          // No mailbox is in these groups at first.
+          if (isHabitual(text) && (last || text.includes(' · в '))) hasChangedHabits = true;
           const over = new Set(last && [last, ...last.over]);
           // A value that was there before can return and go again without another computer noticing it.
           const isOpen = isHabitual(text) || alike.length > 0;
@@ -220,9 +226,7 @@ export function createJudge() {
         const isLater =
           follows(value, [last?.value, ...theirs.map((one) => one.value)], untold) ||
           (last && alike.some(({ over }) => over.has(last)));
-        // A deleted signature returns if another computer still has it chosen.
-        const isReturning = newest(thing).some(({ wasChosen }) => wasChosen);
-        const isUndone = !isLater && !isReturning && change?.isOpen !== false;
+        const isUndone = !isLater && change?.isOpen !== false;
         if (thing.answer?.computer === computer && !action && isUndone) {
           faults.push(
             `${text}: the answer on ${computer} was "${last?.value}", and it is ${value ?? 'nothing'}`,
@@ -243,11 +247,13 @@ export function createJudge() {
     answer(
       computer: string,
       sections: readonly string[],
-      { takesTheirs, replacesTheirs }: { takesTheirs: boolean; replacesTheirs: boolean },
+      { takesTheirs, isAboutCopy = false }: { takesTheirs: boolean; isAboutCopy?: boolean },
     ): () => void {
-      const asked = [...things.values()].filter(
-        (thing) => sections.includes(thing.section) && isAsked(thing),
-      );
+      // Keeping one's own settings changes nothing in the server copy.
+      const replacesTheirs = !takesTheirs && !isAboutCopy;
+      const isAbout = ({ section, mailbox }: Thing) =>
+        sections.includes(section) && !(isAboutCopy && mailbox === undefined && section !== NOTICES);
+      const asked = [...things.values()].filter((thing) => isAbout(thing) && isAsked(thing));
       const seen = known.get(computer) ?? new Map<string, Change>();
       const isOfOthers = ({ by }: Change) => by !== computer;
       const answers = asked.map((thing) => {
@@ -255,7 +261,7 @@ export function createJudge() {
         const untold = thing.changes.filter((change) => isOfOthers(change) && !change.isTold);
         const own = seen.get(thing.text);
         // What this computer has itself replaced is no question, nor is the deletion of what it never had.
-        const isAbout =
+        const isQuestion =
           own &&
           told.some((change) => !own.over.has(change) && (change.value !== undefined || own.over.size > 0)) &&
           counting(thing).includes(own) &&
@@ -264,7 +270,7 @@ export function createJudge() {
         const isNew = ![own, ...told].some((change) => change?.isOpen || change?.isEarly);
         // A sync that hasn't ended may have told more.
         const chosen = takesTheirs ? [...told, ...untold] : [own];
-        return { thing, told, untold, wanted: isAbout && isNew ? chosen : [] };
+        return { thing, told, untold, wanted: isQuestion && isNew ? chosen : [] };
       });
       if (sections.includes('Почтовые правила')) orderJudge.settle();
       for (const thing of asked) {
@@ -301,19 +307,19 @@ export function createJudge() {
         const isOpen = newest(thing).every((change) => change.isOpen);
         const values = new Set(found.map(({ value }) => value));
         if (isGroupWithOwn(thing)) return [];
+        // A deleted signature stays where it was chosen meanwhile, and elsewhere the choice goes with it.
+        const isChosen = [...screens.values()].some(({ shown }) => isChosenIn(shown, thing));
+        if (isChosen && newest(thing).some(({ value }) => !value)) return [];
+        if (newest(thing).some(({ value }) => isDeleted(`${thing.section} · ${value}`))) return [];
         if (values.size > 1 && !isOpen) {
           return `${text} is ${found.map(({ computer, value }) => `${value ?? 'nothing'} on ${computer}`).join(', ')}`;
         }
         if (found.length === 0 || isOpen) return [];
-        // What another computer has chosen meanwhile may return after it was deleted.
-        const isChosen =
-          newest(thing).some(({ wasChosen }) => wasChosen) ||
-          [...screens.values()].some(({ shown }) => isChosenIn(shown, thing));
         // Two computers have put groups inside each other, which the program separates.
         const isSeparated = [...screens.values()].some(({ shown }) =>
           newest(thing).some(({ value }) => shown.some(({ name }) => name === `${value} внутри`)),
         );
-        if (isChosen || isSeparated) return [];
+        if (isSeparated) return [];
         const [value] = values;
         const isConnected = [...screens.values()].some(({ connected }) => connected.includes(mailbox ?? ''));
         const kept = newest(thing).filter((change) => change.value === value);

@@ -1,5 +1,6 @@
 import type { ProfileDocument } from '../../main/profile/profile-document.ts';
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import { normalizeSignatureSettings } from '../../shared/compose/signature.ts';
 import type { JsonRecord } from '../../shared/records.ts';
 import { editCopy, editDocument } from '../other-programs.ts';
 import { createMailDoors } from '../stand-ins/mail-doors.ts';
@@ -117,8 +118,7 @@ export function createPerson(names: readonly string[]) {
       for (const what of vain)
         needless.push(`${name} asks about ${what}, where nothing can be seen to differ`);
       const sections = [...(conflicts.length > 0 ? [MAILBOXES] : []), ...settingsConflicts];
-      // Keeping one's own settings changes nothing at the service.
-      const note = judge.answer(name, sections, { takesTheirs, replacesTheirs: false });
+      const note = judge.answer(name, sections, { takesTheirs, isAboutCopy: true });
       const replaceEmails = takesTheirs ? conflicts : [];
       await program.operations.applyTransfer({ id, replaceEmails, applySettings: takesTheirs });
       await computer.look();
@@ -128,7 +128,7 @@ export function createPerson(names: readonly string[]) {
     }
     if (!program.settings.conflict(await store.load())) return false;
     if (disputed.size === 0) needless.push(`${name} asks about settings, and none differs`);
-    const note = judge.answer(name, [...disputed], { takesTheirs, replacesTheirs: !takesTheirs });
+    const note = judge.answer(name, [...disputed], { takesTheirs });
     await program.resolveWorkspaceConflict(takesTheirs ? 'browser' : 'windows');
     await computer.look();
     await look(computer, `${name} answers "${choice}" about settings`);
@@ -164,8 +164,8 @@ export function createPerson(names: readonly string[]) {
     }
   }
 
-  /** Checks that entries which no computer can read still exist. */
-  async function judgeUnread(): Promise<void> {
+  /** Checks that the service still has the entries that no computer can read, and nothing that other programs refuse. */
+  async function judgeService(): Promise<void> {
     const [{ store } = createUsedComputer(service, '', doors)] = computers;
     const check = (settings: JsonRecord, names: readonly string[]) => {
       for (const wanted of unread) {
@@ -176,9 +176,11 @@ export function createPerson(names: readonly string[]) {
       }
       return false;
     };
-    await editDocument(service, store, (document) =>
-      check(document, ['accountGroups', 'composePreferences']),
-    );
+    await editDocument(service, store, (document) => {
+      // The browser version refuses choices of signatures that aren't there.
+      normalizeSignatureSettings(document.signatures);
+      return check(document, ['accountGroups', 'composePreferences']);
+    });
     await editCopy(service, store, ({ settings }) => check((settings ?? {}) as JsonRecord, ['mailRules']));
   }
 
@@ -217,7 +219,7 @@ export function createPerson(names: readonly string[]) {
       const screens = computers.map(async (one) => [one.name, await screenOf(one)] as const);
       faults.push(...judge.verdict(new Map(await Promise.all(screens))));
       await judgeMailboxes();
-      await judgeUnread();
+      await judgeService();
       for (const { name, program, triedAgain } of computers) {
         for (const password of triedAgain) faults.push(`${name} tries a refused password again: ${password}`);
         for (const trouble of await program.trouble()) faults.push(`${name} still says: ${trouble}`);

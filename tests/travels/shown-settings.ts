@@ -4,7 +4,6 @@ import { SETTINGS } from '../../main/sync/settings/synced-settings.ts';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { publicAccountGroups } from '../../shared/accounts/account-group.ts';
 import { DEFAULT_APPEARANCE } from '../../shared/appearance/appearance.ts';
-import { normalizeSignatureSettings } from '../../shared/compose/signature.ts';
 import { notificationPreferences } from '../../shared/notices/notification-preferences.ts';
 import { publicSavedSearches } from '../../shared/search/saved-search.ts';
 import { withoutMaker } from './actions.ts';
@@ -79,7 +78,7 @@ export async function shownSettings(
     show(titles.composePreferences, accountId, 'подпись', signature);
     for (const { id, text } of templates) show(titles.composePreferences, accountId, id, text);
   }
-  const signatures = normalizeSignatureSettings(profile.mailSignatures);
+  const signatures = profile.mailSignatures ?? { templates: [], accounts: {}, groups: {} };
   for (const { id, blocks } of signatures.templates) {
     show(titles.mailSignatures, undefined, id, JSON.stringify(blocks));
   }

@@ -188,6 +188,12 @@ const STORIES: Record<string, Step[]> = {
     ...on(1, 'signs in', 'syncs', ['makes a signature', 0]),
     ...on(0, 'deletes a signature'),
   ],
+  'the others learn that a signature is deleted before they learn that it is no longer chosen': [
+    ...on(0, 'adds a mailbox', 'signs in', ['makes a signature', 1]),
+    ...on(1, 'signs in', 'syncs'),
+    ...on(0, 'goes offline', 'deletes a signature', 'syncs only its settings'),
+    ...on(1, 'syncs only its settings'),
+  ],
   'a mark that a computer has chosen in an answer is taken off by another one': [
     ...on(0, 'adds a mailbox', 'signs in', 'marks a folder'),
     ...on(1, 'signs in', 'syncs'),

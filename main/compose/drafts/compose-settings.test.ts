@@ -66,6 +66,17 @@ test('signatures changed elsewhere are not overwritten, and those of removed acc
   );
 });
 
+test('a chosen signature that another computer has deleted counts as not chosen', async () => {
+  const fields = { title: 'Дизайнер', website: '', personalUrl: '' };
+  const templateId = '11111111-1111-4111-8111-111111111111';
+  const accounts = { [account.id]: { ...fields, templateId } };
+  const mailSignatures = { templates: [], accounts, groups: { [templateId]: templateId } };
+  const profile = createProfileInMemory({ accounts: [account], mailSignatures });
+  const shown = await createMailSignatures(profile).getSignatureSettings();
+  expect(shown).toMatchObject({ accounts: { [account.id]: fields }, groups: {} });
+  expect(shown.accounts[account.id]).not.toHaveProperty('templateId');
+});
+
 test('a picture in the signatures of two drafts is stored once, and deleted with the last one', async () => {
   const { mutate, load } = createProfileInMemory();
   const image = { type: 'image', mimeType: 'image/png', content: 'iVBORw0KGgo=', alt: '' } as const;

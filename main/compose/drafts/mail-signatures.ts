@@ -5,6 +5,7 @@ import {
   normalizeSignatureSettings,
   type RevisedSignatureSettings,
   type SignatureSettings,
+  withoutMissing,
 } from '../../../shared/compose/signature.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
@@ -40,9 +41,10 @@ export function createMailSignatures({ load, mutate }: ProfileStore) {
   } satisfies Partial<OperationTable>;
 }
 
-/** Omits the entries of accounts and groups that no longer exist. */
+/** Omits the entries of accounts, groups and signatures that no longer exist. */
 function visibleSettings(profile: ProfileDocument): RevisedSignatureSettings {
-  const { templates, accounts, groups } = normalizeSignatureSettings(profile.mailSignatures);
+  const stored = profile.mailSignatures && withoutMissing(profile.mailSignatures);
+  const { templates, accounts, groups } = normalizeSignatureSettings(stored);
   const settings = {
     templates,
     accounts: entriesOf(accounts, profile.accounts),

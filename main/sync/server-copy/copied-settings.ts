@@ -39,7 +39,7 @@ export function copiedSettings(profile: ProfileDocument, copy: CopyContent, know
     plan(terms: Terms) {
       const { pull, push, open } = compare(terms);
       const sent = push.filter(([address]) => !isMoving(address));
-      const { mailboxes, ...settings } = withChanges(there, withNamed(sent, stored));
+      const { mailboxes, ...settings } = withChanges(there, withGroups(sent, stored));
       return {
         pull,
         isPulled: !sameJson(meeting.after(here, pull), here),
@@ -78,20 +78,13 @@ export const settingsIn = ({ accounts, settings }: CopyContent): JsonRecord => (
   mailboxes: Object.fromEntries(accounts.map((account) => [refFor(account), chosenLook(account)])),
 });
 
-/** A group or signature can be the document's, and what names it the copy's. The copy is given both, as it may be read first. */
-function withNamed(push: readonly Change[], { own, theirs }: Both): Change[] {
-  const isThere = (address: Address) => theirs.has(address) || push.some(([added]) => added === address);
-  const named = push.flatMap(([address, value]) => {
-    const [section = '', entry = '', part = '', field] = stepsOf(address);
-    const isChoice = section === 'mailSignatures' && (entry === 'groups' || field === 'templateId');
-    if (value && section === 'accountGroups' && part === 'accountIds') return [[section, entry]];
-    return isChoice && typeof value === 'string' ? [[section, 'templates', value]] : [];
+/** A group can be the document's, and its mailboxes the copy's. The copy is given the name, too, as it may be read first. */
+function withGroups(push: readonly Change[], { own, theirs }: Both): Change[] {
+  const names = push.flatMap(([address, value]) => {
+    const [section = '', group = '', part] = stepsOf(address);
+    const isMember = value && section === 'accountGroups' && part === 'accountIds';
+    return isMember ? [addressOf([section, group, 'name'])] : [];
   });
-  const fields = named.flatMap((entry) =>
-    isThere(addressOf([...entry, 'name']))
-      ? []
-      : ['name', 'blocks'].map((field) => addressOf([...entry, field])),
-  );
-  const missing = [...new Set(fields)].filter((address) => own.has(address));
-  return [...missing.map((address): Change => [address, own.get(address)]), ...push];
+  const missing = [...new Set(names)].filter((name) => own.has(name) && !theirs.has(name));
+  return [...missing.map((name): Change => [name, own.get(name)]), ...push];
 }

@@ -4,7 +4,7 @@ import { type SavedSearch, withOwnNames } from '../../../shared/search/saved-sea
 import type { Differences } from './compare.ts';
 import type { Both } from './meeting.ts';
 import { sectionOf } from './synced-settings.ts';
-import { addressOf, type Change, isOrder, isUnder, stepsOf, UNREAD, type Values } from './values.ts';
+import { addressOf, type Change, isOrder, stepsOf, UNREAD, type Values } from './values.ts';
 
 /** A mailbox has only one plain signature, so the one that gives way at the first meeting becomes a letter template. */
 export function withDisplaced({ pull, push, open }: Differences, own: Values): Differences {
@@ -19,39 +19,21 @@ export function withDisplaced({ pull, push, open }: Differences, own: Values): D
   return { pull: [...pull, ...displaced], push: [...push, ...displaced], open };
 }
 
-/** Adds to single changes what must change with them. `after` has the values of both sides once they are made. */
-export function withConsequences({ pull, push, open }: Differences, before: Both, after: Both): Differences {
-  const here = withoutChosen(pull, before.own, after.own);
-  const there = withoutChosen(push, before.theirs, after.theirs);
+/** Adds to single changes what must change with them. `own` are our values once they are made. */
+export function withConsequences({ pull, push, open }: Differences, { own, theirs }: Both): Differences {
   const valuesAfter = (section: string) => {
     const isInside = ([address]: Change) => sectionOf(address) === section && !isOrder(address);
     if (![...pull, ...push].some(isInside)) return [];
     // Theirs come first, so that they keep their names.
-    const all = new Map([...before.theirs, ...after.own]);
-    return [...all].filter((change) => isInside(change) && after.own.has(change[0]) && change[1] !== UNREAD);
+    const all = new Map([...theirs, ...own]);
+    return [...all].filter((change) => isInside(change) && own.has(change[0]) && change[1] !== UNREAD);
   };
   const more = [
     ...withNumbers(valuesAfter('savedSearches')),
     ...withoutCircles(valuesAfter('accountGroups')),
   ];
-  return {
-    pull: [...new Map([...there.returning, ...here.others, ...more])],
-    push: [...new Map([...here.returning, ...there.others, ...more])],
-    open,
-  };
-}
-
-/** A signature that the other side has deleted is still here if it is chosen for a mailbox or group. So it returns there. */
-function withoutChosen(changes: readonly Change[], before: Values, after: Values) {
-  const isChosen = ([address, value]: Change) =>
-    value === undefined &&
-    address.startsWith('mailSignatures\ntemplates\n') &&
-    after.has(addressOf([address, 'name']));
-  const chosen = changes.filter(isChosen).map(([address]) => address);
-  return {
-    others: changes.filter((change) => !isChosen(change)),
-    returning: [...before].filter(([address]) => chosen.some((entry) => isUnder(entry, address))),
-  };
+  const withMore = (changes: readonly Change[]) => [...new Map([...changes, ...more])];
+  return { pull: withMore(pull), push: withMore(push), open };
 }
 
 /** Different searches with one name get a number. */

@@ -14,8 +14,8 @@ export type Box = {
   create?(key: string): unknown;
   /** Without these fields the record is nothing, so it is made, read and deleted as a whole. */
   needs?: readonly string[];
-  /** Says why a change doesn't fit: there is no room, or something is chosen that isn't there. */
-  trouble?(next: unknown, before: unknown): 'full' | 'dangling' | undefined;
+  /** Returns whether a change has no room. */
+  isFull?(next: unknown, before: unknown): boolean;
   /** The order of the entries travels, too. */
   isOrdered?: boolean;
 };
@@ -39,9 +39,12 @@ export const byMailbox = (of: Form): Box => ({
   at: (key) => (isMailbox(key) ? of : undefined),
 });
 
-/** What another version has made longer may stay so. */
-const tooMany = (max: number) => (next: unknown, before: unknown) =>
-  (next as unknown[]).length > Math.max(max, (before as unknown[]).length) ? 'full' : undefined;
+/** What another version has made larger may stay so. */
+export const above =
+  (max: number, sizeOf: (stored: never) => number): NonNullable<Box['isFull']> =>
+  (next, before) =>
+    sizeOf(next as never) > Math.max(max, sizeOf(before as never));
+const moreThan = (max: number) => above(max, (entries: unknown[]) => entries.length);
 
 const listBy = (member: string, of: Form): Box => ({
   empty: [],
@@ -53,7 +56,7 @@ const listBy = (member: string, of: Form): Box => ({
 export const list = (of: Form, max: number): Box => ({
   ...listBy('id', of),
   isOrdered: true,
-  trouble: tooMany(max),
+  isFull: moreThan(max),
 });
 /** A list with a record for each mailbox. */
 export const listByMailbox = (of: Form): Box => ({ ...listBy('accountId', of), at: byMailbox(of).at });
@@ -63,6 +66,6 @@ export const texts = (read: (entry: unknown) => string | undefined, max = Number
   empty: [],
   keyOf: read,
   at: () => read,
-  trouble: tooMany(max),
+  isFull: moreThan(max),
 });
 export const mailboxes = texts((id) => (isMailbox(id) ? id : undefined));

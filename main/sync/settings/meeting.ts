@@ -4,9 +4,9 @@ import { type Agreement, agreedOn, withSettled } from './agreement.ts';
 import { compare, type Differences, type Terms } from './compare.ts';
 import { withConsequences, withDisplaced } from './consequences.ts';
 import { renamed, valuesIn, withChanges } from './stored-settings.ts';
-import { ALL, sectionOf } from './synced-settings.ts';
+import { ALL } from './synced-settings.ts';
 import { twinsIn } from './twins.ts';
-import { type Address, type Change, entryAround, isUnder, UNREAD, type Values } from './values.ts';
+import { type Address, type Change, entryAround, isUnder, stepsOf, UNREAD, type Values } from './values.ts';
 import { mailboxOf } from './ways.ts';
 
 /** The values of this computer and of a service. */
@@ -31,8 +31,8 @@ export function meet(
   const all = twins.size > 0 ? valuesIn(ours) : stored.own;
   const both: Both = { own: met(all), theirs };
   /** The settings in which a change can have consequences. Reading thousands of folder marks again takes time. */
-  const namesIn = ({ accountGroups, mailSignatures, savedSearches }: JsonRecord) =>
-    met(valuesIn({ accountGroups, mailSignatures, savedSearches }));
+  const namesIn = ({ accountGroups, savedSearches }: JsonRecord) =>
+    met(valuesIn({ accountGroups, savedSearches }));
 
   return {
     ...both,
@@ -45,13 +45,11 @@ export function meet(
       const changes = compare(both.own, theirs, agreed, terms);
       const wanted = terms.isFirst ? withDisplaced(changes, both.own) : changes;
       const full = new Set<Address>();
-      const after = {
-        own: namesIn(withChanges(ours, wanted.pull, full)),
-        theirs: namesIn(withChanges(there, wanted.push, full)),
-      };
-      const found = withConsequences(wanted, both, after);
+      const after = namesIn(withChanges(ours, wanted.pull, full));
+      withChanges(there, wanted.push, full);
+      const found = withConsequences(wanted, { own: after, theirs });
       const fitting = full.size === 0 ? found : withoutFull(found, [...full], both, terms.chosen);
-      return { ...fitting, pull: fitting.pull.flatMap((change) => withoutGroup(change, all, both.own)) };
+      return { ...fitting, pull: fitting.pull.flatMap((change) => withoutUsed(change, all, both.own)) };
     },
     /** Returns settings of this computer after the meeting. */
     after: (settings: JsonRecord, pull: readonly Change[]): JsonRecord =>
@@ -70,12 +68,17 @@ export function meet(
   };
 }
 
-/** A group that others have deleted stays for the mailboxes that don't travel. */
-function withoutGroup([address, value]: Change, all: Values, met: Values): Change[] {
-  const isGroup = value === undefined && sectionOf(address) === 'accountGroups';
-  const parts = isGroup ? [...all.keys()].filter((part) => isUnder(address, part)) : [];
-  if (parts.every((part) => met.has(part))) return [[address, value]];
-  return parts.filter((part) => met.has(part) && mailboxOf(part)).map((part) => [part, undefined]);
+/** A group or signature that others have deleted stays for the mailboxes that don't travel. */
+function withoutUsed([address, value]: Change, all: Values, met: Values): Change[] {
+  const [section, part, id] = stepsOf(address);
+  if (value !== undefined) return [[address, value]];
+  if (section === 'mailSignatures' && part === 'templates') {
+    const isUsed = [...all].some(([choice, chosen]) => chosen === id && !met.has(choice));
+    return isUsed ? [] : [[address, value]];
+  }
+  const parts = section === 'accountGroups' ? [...all.keys()].filter((one) => isUnder(address, one)) : [];
+  if (parts.every((one) => met.has(one))) return [[address, value]];
+  return parts.filter((one) => met.has(one) && mailboxOf(one)).map((one) => [one, undefined]);
 }
 
 /** Leaves out the changes of full lists, or replaces the list of one side by that of the other if the user wants it. */

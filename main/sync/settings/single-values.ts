@@ -1,11 +1,9 @@
 import { normalizeBadgeColor, normalizeEmoji } from '../../../shared/accounts/badge.ts';
-import type { ComposePreferences } from '../../../shared/compose/compose-preferences.ts';
 import { normalizeSignatureSettings, type SignatureSettings } from '../../../shared/compose/signature.ts';
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { mailRules } from '../../../shared/rules/mail-rule.ts';
 import { publicSavedSearches } from '../../../shared/search/saved-search.ts';
-import { MAX_TEMPLATES_BYTES } from '../../settings/valid-compose-preferences.ts';
-import { type Box, isMailbox, type Leaf } from './form.ts';
+import { isMailbox, type Leaf } from './form.ts';
 
 /** Reads what the rest of the program accepts, and refuses everything else. */
 export const checked = <Value>(value: Value | null | undefined): Value => {
@@ -15,27 +13,7 @@ export const checked = <Value>(value: Value | null | undefined): Value => {
 export const eachOf = (names: readonly string[], read: (name: string, value: unknown) => unknown) =>
   Object.fromEntries(names.map((name) => [name, (value: unknown) => read(name, value)]));
 
-const bytesOf = (value: unknown) => Buffer.byteLength(JSON.stringify(value ?? null));
-const tooLarge = (max: number, next: unknown, before: unknown) =>
-  bytesOf(next) <= Math.max(max, bytesOf(before)) ? undefined : 'full';
-
-type Templates = Partial<ComposePreferences>;
-export const templatesTrouble: NonNullable<Box['trouble']> = (next, before) =>
-  tooLarge(MAX_TEMPLATES_BYTES, (next as Templates).templates, (before as Templates).templates);
-
-/** Counts the chosen signatures that aren't there. */
-function danglingIn(settings: unknown): number {
-  const { templates = [], accounts = {}, groups = {} } = settings as Partial<SignatureSettings>;
-  const ids = new Set<unknown>(templates.map((template) => template?.id));
-  const chosen = [...Object.values(accounts).map((account) => account?.templateId), ...Object.values(groups)];
-  return chosen.filter((id) => typeof id === 'string' && !ids.has(id)).length;
-}
-
-const MAX_SIGNATURES_BYTES = 190 * 1024;
-export const signaturesTrouble: NonNullable<Box['trouble']> = (next, before) =>
-  tooLarge(MAX_SIGNATURES_BYTES, next, before) ??
-  (danglingIn(next) > danglingIn(before) ? 'dangling' : undefined);
-
+export const bytesOf = (value: unknown) => Buffer.byteLength(JSON.stringify(value ?? null));
 export const badge = { emoji: normalizeEmoji, color: normalizeBadgeColor };
 
 const signatures = (settings: Partial<SignatureSettings>) =>

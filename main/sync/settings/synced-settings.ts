@@ -9,8 +9,9 @@ import { notificationPreferences } from '../../../shared/notices/notification-pr
 import type { JsonRecord } from '../../../shared/records.ts';
 import { MAIL_RULE_LIMIT } from '../../../shared/rules/mail-rule.ts';
 import { MAX_SEARCHES } from '../../../shared/search/saved-search.ts';
-import { validatePreferences } from '../../settings/valid-compose-preferences.ts';
+import { MAX_TEMPLATES_BYTES, validatePreferences } from '../../settings/valid-compose-preferences.ts';
 import {
+  above,
   type Box,
   byMailbox,
   type Form,
@@ -24,17 +25,17 @@ import {
 import { type Keeping, keptAlike, mailRules, ownLooks, senderNames } from './profile-settings.ts';
 import {
   badge,
+  bytesOf,
   checked,
   eachOf,
   readSignatureField,
   readTemplateField,
   rule,
   search,
-  signaturesTrouble,
-  templatesTrouble,
 } from './single-values.ts';
 import type { Address } from './values.ts';
 
+const MAX_SIGNATURES_BYTES = 190 * 1024;
 const { accountIds: _, ...notices } = notificationPreferences({}, []);
 
 type Setting = {
@@ -123,7 +124,10 @@ export const SETTINGS = {
             MAX_TEMPLATES,
           ),
         },
-        { empty: { signature: '', templates: [], recipients: [] }, trouble: templatesTrouble },
+        {
+          empty: { signature: '', templates: [], recipients: [] },
+          isFull: above(MAX_TEMPLATES_BYTES, ({ templates }: JsonRecord) => bytesOf(templates)),
+        },
       ),
     ),
   },
@@ -148,7 +152,7 @@ export const SETTINGS = {
       },
       {
         empty: { templates: [], accounts: {}, groups: {} },
-        trouble: signaturesTrouble,
+        isFull: above(MAX_SIGNATURES_BYTES, bytesOf),
       },
     ),
   },

@@ -96,9 +96,8 @@ function changed(
   const entries = entriesIn(form, before);
   if (!entries) return stored;
   const next = changedEntries(at, form, entries, changes, full);
-  const trouble = form.trouble?.(next, before);
-  if (!trouble) return next;
-  if (trouble === 'full') full.add(at);
+  if (!form.isFull?.(next, before)) return next;
+  full.add(at);
   // Everything else that fits is still stored. Removals come first, because they make room.
   const parts = Map.groupBy(changes, ([steps]) => addressOf(steps.slice(0, form.keyOf ? 1 : 2)));
   const inTurn = [...parts.values()].sort((one, other) => Number(isRemoval(other)) - Number(isRemoval(one)));

@@ -1,4 +1,5 @@
 import { hash, randomUUID } from 'node:crypto';
+import { type SignatureSettings, withoutMissing } from '../../../shared/compose/signature.ts';
 import type { JsonRecord } from '../../../shared/records.ts';
 import { sameJson, stableJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
@@ -137,7 +138,9 @@ function toDocument(
 ): SharedDocument {
   if (mailSignatures === undefined) return renamed(others, connections);
   const isSame = sameJson(mailSignatures, before.mailSignatures);
-  const signatures = isSame ? mailSignatures : { ...(mailSignatures as object), revision: randomUUID() };
+  const signatures = isSame
+    ? mailSignatures
+    : { ...withoutMissing(mailSignatures as SignatureSettings), revision: randomUUID() };
   return renamed({ ...others, signatures }, connections);
 }
 
