@@ -155,6 +155,11 @@ const STORIES: Record<string, Step[]> = {
     ...on(0, ['a mailbox is disconnected for all devices', 1], 'syncs', 'removes a mailbox', 'syncs'),
     ...on(0, ['a mailbox is connected for all devices', 1], 'syncs'),
   ],
+  'a rule is deleted, and its mailbox disconnected before another computer knows': [
+    ...on(0, 'signs in', ['a mailbox is connected for all devices', 2], 'makes several rules'),
+    ...on(1, 'signs in'),
+    ...on(0, 'deletes a rule', ['a mailbox is disconnected for all devices', 2]),
+  ],
   'a rule is made for a disconnected mailbox that another computer knew only through the service': [
     ...on(0, 'signs in', ['a mailbox is connected for all devices', 1]),
     ...on(1, 'signs in', ['a mailbox is disconnected for all devices', 1]),

@@ -1,8 +1,8 @@
-import { liveConnection } from '../../../shared/accounts/account.ts';
 import { isRecord } from '../../../shared/records.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { handedOverRules } from '../../settings/handed-over-rules.ts';
 import { accountRefs } from '../../settings/mailbox-scope.ts';
+import { comparedMailboxes } from '../shared-rules/rule-scopes.ts';
 import { refFor } from './stored-settings.ts';
 import { isOnlyIn, sectionOf } from './synced-settings.ts';
 import { type Address, addressOf } from './values.ts';
@@ -32,7 +32,8 @@ export function waysOf(profile: ProfileDocument) {
       return id ? [[refFor(account), inDocument.includes(id)] as const] : [];
     }),
   );
-  const ruledThere = new Set(profile.accounts.filter(liveConnection).map(refFor));
+  const compared = comparedMailboxes(profile);
+  const ruledThere = new Set(profile.accounts.filter(({ id }) => compared.has(id)).map(refFor));
   const served = new Set([...handedOverRules(profile)].map((id) => addressOf(['mailRules', id])));
   const copied = profile.syncedCopy?.agreed?.settings.remote ?? {};
 

@@ -1,9 +1,9 @@
+import { liveConnection } from '../../../shared/accounts/account.ts';
 import { MAIL_RULE_LIMIT, type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
 import { joined } from '../../kit/joined-order.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { withRules } from '../../rules/stored-mail-rules.ts';
-import { isHandedOver } from '../../settings/handed-over-rules.ts';
 import { comparedMailboxes, listForService, serviceRules } from './rule-scopes.ts';
 import { checkedRules, type SharedMailRulesSnapshot } from './rules-client.ts';
 
@@ -37,7 +37,10 @@ export function compareRules(profile: ProfileDocument, snapshot: SharedMailRules
   );
   const given = merged.filter((rule) => !staying.includes(rule));
 
-  const connected = Object.entries(mailRulesCloudAccounts).filter(([id]) => isHandedOver(profile, id));
+  const live = new Map(accounts.map((account) => [account.id, liveConnection(account)?.id]));
+  const connected = [...Object.entries(mailRulesCloudAccounts), ...listed].filter(
+    ([id, connectionId]) => live.get(id) === connectionId,
+  );
   return {
     /** The complete list for the service; undefined if it has these rules already. */
     cloud: sameJson(given, theirs) ? undefined : listForService(profile, snapshot, theirs, given),
@@ -45,7 +48,7 @@ export function compareRules(profile: ProfileDocument, snapshot: SharedMailRules
     kept: {
       mailRules: withRules(stored, given, (rule) => local.includes(rule) || staying.includes(rule)),
       mailRulesAtService: [...known.filter(({ accountId }) => !listed.has(accountId)), ...theirs],
-      mailRulesCloudAccounts: Object.fromEntries([...connected, ...listed]),
+      mailRulesCloudAccounts: Object.fromEntries(connected),
     },
   };
 }

@@ -14,13 +14,16 @@ declare module '../../profile/profile-document.ts' {
 }
 
 /**
- * Returns the mailboxes whose rules are compared with the service: account id to connection id. A disconnected mailbox is one of
- * them, because without a sign-in on this computer it is in no server copy.
+ * Returns the mailboxes whose rules are compared with the service: account id to connection id. A disconnected mailbox is
+ * compared once more, because the service can have later rules than this computer. Then the server copy has its rules.
  */
-export function comparedMailboxes({ accounts, sync }: ProfileDocument): Map<string, string> {
-  const own = accounts.flatMap(({ id, cloudConnection }) =>
-    cloudConnection && cloudConnection.ownerId === sync?.userId ? [[id, cloudConnection.id] as const] : [],
-  );
+export function comparedMailboxes(profile: ProfileDocument): Map<string, string> {
+  const { accounts, sync, mailRulesCloudAccounts = {} } = profile;
+  const own = accounts.flatMap(({ id, cloudConnection: connection }) => {
+    if (!connection || connection.ownerId !== sync?.userId) return [];
+    const isOver = connection.status === 'disconnected' && mailRulesCloudAccounts[id] !== connection.id;
+    return isOver ? [] : [[id, connection.id] as const];
+  });
   return new Map(own);
 }
 
