@@ -264,6 +264,26 @@ test.each(
   },
 );
 
+test('a signature that has no room elsewhere stays chosen here, and is chosen there after the answer "ours"', async () => {
+  const list = LISTS.signatures as List;
+  const { here, there } = await meet(true, (one) => put(one, list, range(1, 19)));
+  const chosen = async ({ load }: SyncComputer) => {
+    const { accounts, mailSignatures } = await load();
+    return mailSignatures?.accounts[accounts[0]?.id ?? '']?.templateId;
+  };
+  await put(there, list, [...range(1, 19), 21]);
+  await there.mutate(({ accounts, mailSignatures }) => {
+    const fields = { templateId: idOf(21), title: '', website: '', personalUrl: '' };
+    if (mailSignatures) mailSignatures.accounts = { [accounts[0]?.id ?? '']: fields };
+  });
+  await put(here, list, [...range(1, 19), 22]);
+  await settle([here, there]);
+  expect([await chosen(here), await chosen(there)]).toEqual([undefined, idOf(21)]);
+  await answer(there, false);
+  await settle([here, there]);
+  expect([await chosen(here), await chosen(there)]).toEqual([idOf(21), idOf(21)]);
+});
+
 test.each(cases.filter(({ more }) => more >= 0))(
   '$name added by two computers are merged or, above the limit, chosen by the user: limit + $more, in the $place',
   async ({ name, isShared, more }) => {

@@ -53,7 +53,7 @@ const listBy = (member: string, of: Form): Box => ({
   at: () => of,
 });
 /** A list of records with ids, in an order that counts. */
-export const list = (of: Form, max: number): Box => ({
+export const list = (of: Form, max = Number.POSITIVE_INFINITY): Box => ({
   ...listBy('id', of),
   isOrdered: true,
   isFull: moreThan(max),

@@ -3,7 +3,7 @@ import { normalizeMailboxAppearance } from '../../../shared/accounts/mailbox-app
 import { DEFAULT_APPEARANCE, normalizeAppearancePatch } from '../../../shared/appearance/appearance.ts';
 import { MAX_TEMPLATES } from '../../../shared/compose/compose-preferences.ts';
 import { normalizeSenderDisplayName } from '../../../shared/compose/sender-display-name.ts';
-import { MAX_SIGNATURE_TEMPLATES } from '../../../shared/compose/signature.ts';
+import { MAX_SIGNATURE_TEMPLATES, type SignatureSettings } from '../../../shared/compose/signature.ts';
 import { exactDomain, exactSender } from '../../../shared/mail/external-images.ts';
 import { notificationPreferences } from '../../../shared/notices/notification-preferences.ts';
 import type { JsonRecord } from '../../../shared/records.ts';
@@ -35,7 +35,11 @@ import {
 } from './single-values.ts';
 import type { Address } from './values.ts';
 
-const MAX_SIGNATURES_BYTES = 190 * 1024;
+const hasLargeSignatures = above(190 * 1024, bytesOf);
+const hasManySignatures = above(
+  MAX_SIGNATURE_TEMPLATES,
+  ({ templates = [] }: Partial<SignatureSettings>) => templates.length,
+);
 const { accountIds: _, ...notices } = notificationPreferences({}, []);
 
 type Setting = {
@@ -135,10 +139,7 @@ export const SETTINGS = {
     label: 'Подписи писем',
     form: fields(
       {
-        templates: list(
-          fields(eachOf(['name', 'blocks'], readTemplateField), { needs: ['name', 'blocks'] }),
-          MAX_SIGNATURE_TEMPLATES,
-        ),
+        templates: list(fields(eachOf(['name', 'blocks'], readTemplateField), { needs: ['name', 'blocks'] })),
         accounts: byMailbox(
           fields(
             {
@@ -152,7 +153,8 @@ export const SETTINGS = {
       },
       {
         empty: { templates: [], accounts: {}, groups: {} },
-        isFull: above(MAX_SIGNATURES_BYTES, bytesOf),
+        // Without room for a signature, the choices of it stay here, too.
+        isFull: (next, before) => hasLargeSignatures(next, before) || hasManySignatures(next, before),
       },
     ),
   },
