@@ -8,6 +8,7 @@ import { keepSignatureImages, readDraftSignature } from './draft-signature.ts';
 import { createMailSignatures } from './mail-signatures.ts';
 
 const account = testAccount({ email: 'anna@velmora.test', password: 'p' }, { host: 'localhost', port: 1 });
+const textBlock = (text: string) => ({ type: 'text', text, style: 'normal' }) as const;
 const template = { id: '1', name: 'Ответ', subject: 'Спасибо\n', text: 'Добрый день!' };
 
 test('saving templates keeps the remembered recipients, and the other way round', async () => {
@@ -66,15 +67,25 @@ test('signatures changed elsewhere are not overwritten, and those of removed acc
   );
 });
 
-test('a chosen signature that another computer has deleted counts as not chosen', async () => {
+test('a chosen signature that is not here counts as not chosen, and saving others keeps the choice', async () => {
   const fields = { title: 'Дизайнер', website: '', personalUrl: '' };
   const templateId = '11111111-1111-4111-8111-111111111111';
   const accounts = { [account.id]: { ...fields, templateId } };
+  const accountGroups = [{ id: templateId, name: 'Работа', parentId: null, accountIds: [account.id] }];
   const mailSignatures = { templates: [], accounts, groups: { [templateId]: templateId } };
-  const profile = createProfileInMemory({ accounts: [account], mailSignatures });
-  const shown = await createMailSignatures(profile).getSignatureSettings();
+  const profile = createProfileInMemory({ accounts: [account], accountGroups, mailSignatures });
+  const signatures = createMailSignatures(profile);
+  const shown = await signatures.getSignatureSettings();
   expect(shown).toMatchObject({ accounts: { [account.id]: fields }, groups: {} });
   expect(shown.accounts[account.id]).not.toHaveProperty('templateId');
+
+  // Its text may still be on the way from another computer.
+  const other = { id: '22222222-2222-4222-8222-222222222222', name: 'Личная', blocks: [textBlock('Анна')] };
+  const saved = await signatures.saveSignatureSettings({ ...shown, templates: [other] });
+  expect((await profile.load()).mailSignatures).toEqual({ ...mailSignatures, templates: [other] });
+  const own = { [account.id]: { ...fields, templateId: other.id } };
+  await signatures.saveSignatureSettings({ ...saved, accounts: own });
+  expect((await profile.load()).mailSignatures?.accounts).toEqual(own);
 });
 
 test('a picture in the signatures of two drafts is stored once, and deleted with the last one', async () => {

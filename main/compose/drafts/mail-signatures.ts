@@ -30,7 +30,7 @@ export function createMailSignatures({ load, mutate }: ProfileStore) {
             'Настройки подписей изменились. Откройте редактор заново и повторите изменения.',
           );
         }
-        profile.mailSignatures = settings;
+        profile.mailSignatures = withUnseen(settings, profile.mailSignatures ?? settings);
         const saved = visibleSettings(profile);
         if (!sameJson(saved, { ...settings, revision: saved.revision })) {
           throw new UserError('Обновите список аккаунтов и групп перед сохранением подписи.');
@@ -51,6 +51,21 @@ function visibleSettings(profile: ProfileDocument): RevisedSignatureSettings {
     groups: entriesOf(groups, publicAccountGroups(profile)),
   };
   return { ...settings, revision: hash('sha256', JSON.stringify(settings)) };
+}
+
+/** The editor doesn't show choices of signatures that have yet to arrive. They stay unless the user has made others. */
+function withUnseen(settings: SignatureSettings, stored: SignatureSettings): SignatureSettings {
+  const shown = withoutMissing(stored);
+  const accounts = Object.entries(settings.accounts).map(([id, fields]) => {
+    const isShown = shown.accounts[id]?.templateId === stored.accounts?.[id]?.templateId;
+    return [id, isShown ? fields : { templateId: stored.accounts[id]?.templateId, ...fields }];
+  });
+  const unseen = Object.entries(stored.groups ?? {}).filter(([id]) => !Object.hasOwn(shown.groups, id));
+  return {
+    ...settings,
+    accounts: Object.fromEntries(accounts),
+    groups: { ...Object.fromEntries(unseen), ...settings.groups },
+  };
 }
 
 function entriesOf<Entry>(map: Record<string, Entry>, existing: readonly { id: string }[]) {
