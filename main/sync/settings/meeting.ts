@@ -6,7 +6,16 @@ import { withConsequences, withDisplaced } from './consequences.ts';
 import { renamed, valuesIn, withChanges } from './stored-settings.ts';
 import { ALL } from './synced-settings.ts';
 import { twinsIn } from './twins.ts';
-import { type Address, type Change, entryAround, isUnder, stepsOf, UNREAD, type Values } from './values.ts';
+import {
+  type Address,
+  addressOf,
+  type Change,
+  entryAround,
+  isUnder,
+  stepsOf,
+  UNREAD,
+  type Values,
+} from './values.ts';
 import { mailboxOf } from './ways.ts';
 
 /** The values of this computer and of a service. */
@@ -49,7 +58,8 @@ export function meet(
       withChanges(there, wanted.push, full);
       const found = withConsequences(wanted, { own: after, theirs });
       const fitting = full.size === 0 ? found : withoutFull(found, [...full], both, terms.chosen);
-      return { ...fitting, pull: fitting.pull.flatMap((change) => withoutUsed(change, all, both.own)) };
+      const pull = fitting.pull.flatMap((change) => withoutUsed(change, all, both.own));
+      return { pull, push: withChosen({ ...fitting, pull }, both), open: fitting.open };
     },
     /** Returns settings of this computer after the meeting. */
     after: (settings: JsonRecord, pull: readonly Change[]): JsonRecord =>
@@ -79,6 +89,20 @@ function withoutUsed([address, value]: Change, all: Values, met: Values): Change
   const parts = section === 'accountGroups' ? [...all.keys()].filter((one) => isUnder(address, one)) : [];
   if (parts.every((one) => met.has(one))) return [[address, value]];
   return parts.filter((one) => met.has(one) && mailboxOf(one)).map((one) => [one, undefined]);
+}
+
+/** A signature that others have deleted returns when it is chosen here for a mailbox or group that travels. */
+function withChosen({ pull, push }: Differences, { own, theirs }: Both): Change[] {
+  const chosen = push.flatMap(([address, id]) => {
+    const [section = '', part, , field] = stepsOf(address);
+    const isChoice = section === 'mailSignatures' && (part === 'groups' || field === 'templateId');
+    return isChoice && typeof id === 'string' ? [addressOf([section, 'templates', id])] : [];
+  });
+  const staying = chosen.filter((signature) => !pull.some(([address]) => address === signature));
+  const returning = [...own].filter(
+    ([address]) => staying.some((signature) => isUnder(signature, address)) && !theirs.has(address),
+  );
+  return [...new Map([...push, ...returning])];
 }
 
 /** Leaves out the changes of full lists, or replaces the list of one side by that of the other if the user wants it. */

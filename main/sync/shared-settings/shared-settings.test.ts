@@ -101,6 +101,33 @@ test('the first answer counts, even if the question came together with other cha
   expect(await query(here)).toBe('договор');
 });
 
+test('a deleted signature stays for a mailbox of this computer alone, and returns when a shared one chooses it', async () => {
+  const blocks = [{ type: 'text', text: 'Анна', style: 'normal' } as const];
+  const chosenFor = (...accounts: string[]) => {
+    const choice = { templateId: SEARCH, title: '', website: '', personalUrl: '' };
+    return (profile: ProfileDocument) => {
+      profile.mailSignatures = {
+        templates: [{ id: SEARCH, name: 'Личная', blocks }],
+        accounts: Object.fromEntries(accounts.map((id) => [id, choice])),
+        groups: {},
+      };
+    };
+  };
+  await here.mutate(chosenFor('a-own'));
+  for (const { settings } of [here, there]) await settings.refresh(true);
+  expect((await there.load()).mailSignatures?.templates).toHaveLength(1);
+  await there.mutate((profile) => void Object.assign(profile.mailSignatures ?? {}, { templates: [] }));
+  for (const { settings } of [there, here, there]) await settings.refresh(true);
+  expect((await there.load()).mailSignatures?.templates).toEqual([]);
+
+  await here.mutate(chosenFor('a-own', 'a-1'));
+  for (const { settings } of [here, there, here]) await settings.refresh(true);
+  expect((await here.load()).mailSignatures?.accounts).toHaveProperty('a-1.templateId', SEARCH);
+  const { templates, accounts } = (await there.load()).mailSignatures ?? {};
+  expect(templates).toMatchObject([{ name: 'Личная', blocks }]);
+  expect(accounts).toHaveProperty('b-1.templateId', SEARCH);
+});
+
 test('two computers can give different searches the same name', async () => {
   for (const { settings } of [here, there]) await settings.refresh(true);
   const start = `${'Счета '.repeat(12)}для`;
