@@ -181,7 +181,10 @@ export function createPerson(names: readonly string[]) {
       normalizeSignatureSettings(document.signatures);
       return check(document, ['accountGroups', 'composePreferences']);
     });
-    await editCopy(service, store, ({ settings }) => check((settings ?? {}) as JsonRecord, ['mailRules']));
+    await editCopy(service, store, ({ settings = {} }) => {
+      normalizeSignatureSettings((settings as JsonRecord).mailSignatures);
+      return check(settings as JsonRecord, ['mailRules']);
+    });
   }
 
   return {

@@ -59,7 +59,8 @@ export function meet(
       const found = withConsequences(wanted, { own: after, theirs });
       const fitting = full.size === 0 ? found : withoutFull(found, [...full], both, terms.chosen);
       const pull = fitting.pull.flatMap((change) => withoutUsed(change, all, both.own));
-      return { pull, push: withChosen({ ...fitting, pull }, both), open: fitting.open };
+      const push = withChosen({ ...fitting, pull }, { own: all, theirs: stored.theirs });
+      return { ...fitting, pull, push };
     },
     /** Returns settings of this computer after the meeting. */
     after: (settings: JsonRecord, pull: readonly Change[]): JsonRecord =>
@@ -91,7 +92,10 @@ function withoutUsed([address, value]: Change, all: Values, met: Values): Change
   return parts.filter((one) => met.has(one) && mailboxOf(one)).map((one) => [one, undefined]);
 }
 
-/** A signature that others have deleted returns when it is chosen here for a mailbox or group that travels. */
+/**
+ * Whoever learns of a choice gets the signature, too, even if others have deleted it. Other programs refuse choices of
+ * signatures that aren't there.
+ */
 function withChosen({ pull, push }: Differences, { own, theirs }: Both): Change[] {
   const chosen = push.flatMap(([address, id]) => {
     const [section = '', part, , field] = stepsOf(address);
