@@ -1,5 +1,6 @@
 import { liveConnection } from '../../../shared/accounts/account.ts';
-import type { JsonRecord } from '../../../shared/records.ts';
+import { type SignatureSettings, withoutMissing } from '../../../shared/compose/signature.ts';
+import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { chosenLook, type MailboxLook } from '../../accounts/mail-account.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
@@ -11,6 +12,8 @@ import { sectionOf } from '../settings/synced-settings.ts';
 import { type Address, addressOf, type Change, stepsOf } from '../settings/values.ts';
 import { mailboxOf, waysOf } from '../settings/ways.ts';
 import type { OpenedCopy } from './server-copy.ts';
+
+const SIGNATURES = addressOf(['mailSignatures', 'templates']);
 
 export type CopyContent = Pick<OpenedCopy, 'accounts' | 'settings'>;
 
@@ -34,17 +37,39 @@ export function copiedSettings(profile: ProfileDocument, copy: CopyContent, know
   const elsewhere = { ...profile.workspaceSync?.agreed?.local, ...takenRules(profile, known) };
   const compare = (terms: Terms) => meeting.compare(known, { ...terms, elsewhere });
 
+  /**
+   * Other programs refuse a copy in which a mailbox has chosen a signature that isn't there. If signatures travel in the
+   * document, the copy has the chosen ones only.
+   */
+  function signaturesFor(copied: SignatureSettings): SignatureSettings {
+    if (wayOf(SIGNATURES, undefined) === 'copy') return withoutMissing(copied);
+    const { templates = [], accounts = {}, groups = {} } = copied;
+    const chosen = new Set([
+      ...Object.values(accounts).map((one) => one?.templateId),
+      ...Object.values(groups),
+    ]);
+    const known = [...(profile.mailSignatures?.templates ?? []), ...templates].filter((one) =>
+      chosen.has(one?.id),
+    );
+    return withoutMissing({ ...copied, templates: [...new Map(known.map((one) => [one.id, one])).values()] });
+  }
+
   return {
     /** Returns the changes for a profile, and what its server copy has then. Copies keep the looks in the accounts. */
     plan(terms: Terms) {
       const { pull, push, open } = compare(terms);
       const sent = push.filter(([address]) => !isMoving(address));
-      const { mailboxes, ...settings } = withChanges(there, withGroups(sent, stored));
+      const { mailboxes, mailSignatures, ...settings } = withChanges(there, withGroups(sent, stored));
       return {
         pull,
         isPulled: !sameJson(meeting.after(here, pull), here),
         open: open.filter((address) => !isMoving(address)),
-        settings,
+        settings: {
+          ...settings,
+          ...(isRecord(mailSignatures) && {
+            mailSignatures: signaturesFor(mailSignatures as SignatureSettings),
+          }),
+        },
         looks: mailboxes as Record<string, MailboxLook>,
       };
     },

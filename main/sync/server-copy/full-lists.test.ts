@@ -264,24 +264,39 @@ test.each(
   },
 );
 
+const choose = (computer: SyncComputer, number: number) =>
+  computer.mutate(({ accounts, mailSignatures }) => {
+    const fields = { templateId: idOf(number), title: '', website: '', personalUrl: '' };
+    if (mailSignatures) mailSignatures.accounts = { [accounts[0]?.id ?? '']: fields };
+  });
+const chosenOn = async ({ load }: SyncComputer) => {
+  const { accounts, mailSignatures } = await load();
+  return mailSignatures?.accounts[accounts[0]?.id ?? '']?.templateId;
+};
+
 test('a signature that has no room elsewhere stays chosen here, and is chosen there after the answer "ours"', async () => {
   const list = LISTS.signatures as List;
   const { here, there } = await meet(true, (one) => put(one, list, range(1, 19)));
-  const chosen = async ({ load }: SyncComputer) => {
-    const { accounts, mailSignatures } = await load();
-    return mailSignatures?.accounts[accounts[0]?.id ?? '']?.templateId;
-  };
   await put(there, list, [...range(1, 19), 21]);
-  await there.mutate(({ accounts, mailSignatures }) => {
-    const fields = { templateId: idOf(21), title: '', website: '', personalUrl: '' };
-    if (mailSignatures) mailSignatures.accounts = { [accounts[0]?.id ?? '']: fields };
-  });
+  await choose(there, 21);
   await put(here, list, [...range(1, 19), 22]);
   await settle([here, there]);
-  expect([await chosen(here), await chosen(there)]).toEqual([undefined, idOf(21)]);
+  expect([await chosenOn(here), await chosenOn(there)]).toEqual([undefined, idOf(21)]);
   await answer(there, false);
   await settle([here, there]);
-  expect([await chosen(here), await chosen(there)]).toEqual([idOf(21), idOf(21)]);
+  expect([await chosenOn(here), await chosenOn(there)]).toEqual([idOf(21), idOf(21)]);
+});
+
+test('signatures that were replaced one after the other take no room in the server copy', async () => {
+  const list = LISTS.signatures as List;
+  const { here, there, edit } = await meet(false, (one) => put(one, list, [1]));
+  for (const number of range(2, 21)) {
+    await put(here, list, [number]);
+    await choose(here, number);
+    await settle([here, there]);
+  }
+  expect([await chosenOn(there), await entries(there, list)]).toEqual([idOf(22), [22]]);
+  await edit((settings, ref) => expect(list.stored(settings, ref)).toMatchObject([{ id: idOf(22) }]));
 });
 
 test.each(cases.filter(({ more }) => more >= 0))(

@@ -59,7 +59,7 @@ export function meet(
       const found = withConsequences(wanted, { own: after, theirs });
       const fitting = full.size === 0 ? found : withoutFull(found, [...full], both, terms.chosen);
       const pull = fitting.pull.flatMap((change) => withoutUsed(change, all, both.own));
-      const push = withChosen({ ...fitting, pull }, { own: all, theirs: stored.theirs });
+      const push = withChosen({ ...fitting, pull }, both);
       return { ...fitting, pull, push };
     },
     /** Returns settings of this computer after the meeting. */
@@ -92,10 +92,7 @@ function withoutUsed([address, value]: Change, all: Values, met: Values): Change
   return parts.filter((one) => met.has(one) && mailboxOf(one)).map((one) => [one, undefined]);
 }
 
-/**
- * Whoever learns of a choice gets the signature, too, even if others have deleted it. Other programs refuse choices of
- * signatures that aren't there.
- */
+/** A signature that others have deleted returns when it is chosen here for a mailbox or group that travels. */
 function withChosen({ pull, push }: Differences, { own, theirs }: Both): Change[] {
   const chosen = push.flatMap(([address, id]) => {
     const [section = '', part, , field] = stepsOf(address);
