@@ -284,7 +284,10 @@ export function createJudge() {
           // A signature that is no longer there can't be chosen.
           const isThere = (text = '') =>
             !things.has(`${thing.section} · ${text}`) || seen.get(`${thing.section} · ${text}`)?.value;
-          if (wanted.length > 0 && !values.includes(value) && values.every(isThere)) {
+          // One that is used for a mailbox of this computer can't be deleted.
+          const isUsed = [...seen.values()].some((one) => `${thing.section} · ${one.value}` === thing.text);
+          const canBe = values.every((wish) => (wish === undefined ? !isUsed : isThere(wish)));
+          if (wanted.length > 0 && !values.includes(value) && canBe) {
             faults.push(
               `${thing.text}: the person has chosen "${values}" on ${computer}, and it is ${value}`,
             );
