@@ -112,7 +112,7 @@ export function createJudge() {
     shown.some(
       (other) =>
         `${section} · ${other.value}` === text &&
-        newest(thingFor(other)).some(({ value }) => value === other.value),
+        newest(thingFor(other)).some(({ value, isOpen }) => isOpen || value === other.value),
     );
 
   /** Returns whether all computers together have more entries than the limit. */
@@ -292,7 +292,8 @@ export function createJudge() {
               `${thing.text}: the person has chosen "${values}" on ${computer}, and it is ${value}`,
             );
           }
-          thing.answer = { computer, theirs: replacesTheirs ? [] : told, untold };
+          // A sync of the copy or of the document alone may have told more.
+          thing.answer = { computer, theirs: replacesTheirs ? [] : [...told, ...untold], untold };
         }
       };
     },
