@@ -85,6 +85,8 @@ export function createJudge() {
   const orderJudge = createOrderJudge();
   /** Settings made alike by hand are no longer alike once the person has changed one of them. */
   let hasChangedHabits = false;
+  /** Full lists that the person has kept on one computer. What others add later can equal one of these entries. */
+  const keptLists = new Set<string>();
   const mailboxesOf = new Map<string, readonly string[]>();
 
   const isReplaced = ({ changes }: Thing, change: Change) => changes.some(({ over }) => over.has(change));
@@ -272,6 +274,8 @@ export function createJudge() {
         const chosen = takesTheirs ? [...told, ...untold] : [own];
         return { thing, told, untold, wanted: isQuestion && isNew ? chosen : [] };
       });
+      const isListKept = !takesTheirs && isAboutCopy;
+      for (const thing of asked) if (isListKept && isCrowded(thing)) keptLists.add(thing.section + computer);
       if (sections.includes('Почтовые правила')) orderJudge.settle();
       for (const thing of asked) {
         settle(thing);
@@ -344,7 +348,8 @@ export function createJudge() {
           : `${text} is ${value ?? 'nothing'} again, not ${newest(thing).map((change) => change.value ?? 'nothing')}`;
       });
       const doubled = [...screens].flatMap(([computer, { shown }]) => {
-        const texts = shown.map(({ section, mailbox, name, value }) =>
+        const compared = shown.filter(({ section }) => !keptLists.has(section + computer));
+        const texts = compared.map(({ section, mailbox, name, value }) =>
           [section, mailbox, hasChangedHabits ? name : withoutMaker(name), value].join(' · '),
         );
         return texts.flatMap((text, index) =>

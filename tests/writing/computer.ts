@@ -116,7 +116,10 @@ export function createComputer(name: string, { service, servers, time, vaultKey 
     };
 
     const fetchImpl: typeof fetch = (address, options) => {
-      const play: Play = LINE[line.next.shift() ?? line.later];
+      const isReading = (options?.method ?? 'GET') === 'GET';
+      // A full service refuses only what it would have to store.
+      const isAnswered = isReading && line.next[0] === 'full';
+      const play: Play = LINE[isAnswered ? 'fine' : (line.next.shift() ?? line.later)];
       const answer = outside(async () => play(() => time.during(() => service.fetch(address, options)), ''));
       return untilAborted(answer, options?.signal ?? undefined);
     };

@@ -312,7 +312,8 @@ export function createPerson(time: QuickTime) {
         const isKept = pressing.has(name) || (await screens.keepsSchedule(name, version));
         if (!isKept) version.wishes.delete(name);
       }
-      if (version.left > 0 && row.status === 'pending') {
+      // What a signed-out computer has sent on its own isn't the scheduled letter.
+      if (version.left > version.consents && row.status === 'pending') {
         faults.push(`"${version.text}" was called taken back`);
       }
     },
