@@ -10,17 +10,22 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
 } from 'node:fs';
 import { delimiter, dirname, join, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 
-/** Debian's packages, each with the programs or files that show that it is installed. Any one of them is enough. */
+/**
+ * What to install, in the words with which packages name what they depend on, each with the programs or files that show
+ * that it is installed. Any one of them is enough.
+ */
 const window = {
-  // The translations are for date fields and the menus of text fields, which the browser draws. Without the font,
+  // The translations, which bring the browser along, are for date fields and the menus of text fields, which the browser
+  // draws. Linux Mint has none, and on Ubuntu "chromium-browser" installs a snap with all languages. Without the font,
   // emoji in names and letters are empty boxes.
-  'chromium chromium-l10n fonts-noto-color-emoji': [
+  'chromium-l10n | chromium | chromium-browser, fonts-noto-color-emoji': [
     'chromium',
     'chromium-browser',
     'google-chrome-stable',
@@ -59,10 +64,20 @@ const needed = {
   bench: { ...window, ...servers, ...yardsticks },
 }[process.argv[2]];
 
+// Ctrl+C also reaches the programs that this one waits for, and some of them tidy up before they end.
+process.on('SIGINT', () => {});
+refuseSudo();
 requireNode();
 await installPrograms();
 installNodePackages();
 if (process.argv[2] === 'test') unpackCourier();
+
+function refuseSudo() {
+  if (process.getuid?.() !== 0 || Number(process.env.SUDO_UID) !== statSync(root).uid) return;
+  fail(
+    'Please start this without sudo. It would leave files in this folder that only the administrator can change, and the next start would fail. Where the administrator is needed, it asks.',
+  );
+}
 
 /**
  * On Linux, any Node will do that all packages accept according to "engines" in package.json, because the program's
@@ -70,14 +85,16 @@ if (process.argv[2] === 'test') unpackCourier();
  */
 function requireNode() {
   const [major, minor] = process.versions.node.split('.').map(Number);
-  const [needed, isEnough] =
+  const [needed, isEnough, source] =
     process.platform === 'linux'
-      ? ['20.19, 22.12', major === 20 ? minor >= 19 : major > 22 || (major === 22 && minor >= 12)]
-      : ['24', major >= 24];
+      ? [
+          '20.19, 22.12',
+          major === 20 ? minor >= 19 : major > 22 || (major === 22 && minor >= 12),
+          'This installs it: sudo npm install --global node@22',
+        ]
+      : ['24', major >= 24, 'You find it at https://nodejs.org.'];
   if (isEnough) return;
-  fail(
-    `Node ${needed} or later is needed, and this is ${process.versions.node}. You find it at https://nodejs.org.`,
-  );
+  fail(`Node ${needed} or later is needed, and this is ${process.versions.node}. ${source}`);
 }
 
 function installNodePackages() {
@@ -125,25 +142,26 @@ function readPackages(file) {
 
 async function installPrograms() {
   if (process.platform !== 'linux') return;
-  const absent = Object.keys(needed).filter((names) => !needed[names].some(isInstalled));
-  const missing = [...new Set(absent.flatMap((names) => names.split(' ')))];
-  if (missing.length === 0) return;
-  const install = ['apt-get', 'install', '-y', '--no-install-recommends', ...missing];
-  if (!isInstalled('apt-get')) fail(`These programs are missing. Please install them: ${missing.join(', ')}`);
+  const missing = Object.keys(needed)
+    .filter((packages) => !needed[packages].some(isInstalled))
+    .join(', ');
+  if (missing === '') return;
+  if (!isInstalled('apt-get')) fail(`These programs are missing. Please install them: ${missing}`);
+  // One unreachable source of packages, which may not even be needed, makes the update fail. Of packages separated by "|"
+  // the first one is installed that this system has. Its own updates may keep apt busy for minutes.
+  const script = `apt-get update -q; apt-get satisfy -y --no-install-recommends -o DPkg::Lock::Timeout=600 "${missing}"`;
   const asRoot = process.getuid() === 0 ? [] : ['sudo'];
-  const line = [...asRoot, ...install].join(' ');
-  if (asRoot.length > 0 && !(await agrees(`Some programs are missing. This installs them:\n\n  ${line}\n`))) {
-    fail(`Some programs are missing. Please run:\n\n  ${line}\n`);
-  }
-  console.log(`Installing ${missing.join(', ')}...`);
-  const run = (...command) => {
-    const [program, ...args] = [...asRoot, ...command];
-    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-    return spawnSync(program, args, { stdio: ['ignore', 'inherit', 'inherit'], env }).status === 0;
-  };
-  // One unreachable source of packages, which may not even be needed, makes this fail.
-  run('apt-get', 'update', '-q');
-  if (!run(...install)) fail(`"${line}" failed. Please run it yourself.`);
+  const proposal = `Some programs are missing. This installs them:\n\n  sudo sh -c '${script}'\n`;
+  const byHand = `If you may not use sudo, run this with the administrator's password, or ask the administrator to do it:
+
+  su - -c '${script}'
+
+Then start again.`;
+  if (asRoot.length > 0 && !(await agrees(proposal))) fail(`${proposal}\n${byHand}`);
+  const quietly = `export DEBIAN_FRONTEND=noninteractive; ${script}`;
+  const [program, ...args] = [...asRoot, 'sh', '-c', quietly];
+  const { status } = spawnSync(program, args, { stdio: ['ignore', 'inherit', 'inherit'] });
+  if (status !== 0) fail(`\nThe programs could not be installed. ${byHand}`);
 }
 
 /** Asks in the terminal; without one the answer is no. */

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, symlink, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:https';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { findChromium } from '../../main/shell/linux/find-chromium.ts';
 import { buildPageIfOlder } from '../../tools/page-build/build-page.ts';
 import { callBridge, type StandIns, startProgram } from '../../tools/sandbox/window-access.ts';
 import { startDesktopSession } from '../desktop/desktop-session.ts';
@@ -154,6 +155,31 @@ test('the window also opens when the disk is full, and a killed program leaves n
   expect(await program.ended).toEqual([0, null]);
   expect(program.errors()).not.toContain('закончилось место');
   expect(await readdir(memory)).toEqual([]);
+});
+
+test('the window opens and zooms with a browser that may read neither the profile nor the program', async () => {
+  const profile = join(folder.path, 'closed');
+  const runtime = join(folder.path, 'runtime');
+  const snap = join(folder.path, 'snap');
+  // As on Ubuntu, where the browser is a link to the program that starts all snaps, each in a world of its own.
+  const close =
+    'for closed in "$VELMORA_PROFILE" main; do mount -t tmpfs -o ro tmpfs "$closed" || exit; done; exec "$0" "$@"';
+  const start = `exec unshare --map-current-user --keep-caps --mount sh -c '${close}' "${findChromium()}" "$@"`;
+  await writeFile(snap, `#!/bin/sh\n${start}\n`, { mode: 0o755 });
+  await symlink(snap, join(folder.path, 'chromium'));
+  const { page, stop } = await startProgram({
+    ...process.env,
+    DISPLAY: display.name,
+    VELMORA_PROFILE: profile,
+    VELMORA_CHROMIUM: join(folder.path, 'chromium'),
+    XDG_RUNTIME_DIR: runtime,
+  });
+  onTestFinished(stop);
+  const width = await page.evaluate(() => innerWidth);
+  // The page sets its own zoom while it starts.
+  await expect.poll(() => page.evaluate('velmora.setInterfaceScale(125), innerWidth')).toBe(width / 1.25);
+  await stop();
+  expect(await readdir(join(runtime, 'snap.chromium'))).toEqual([]);
 });
 
 test('if private windows are forbidden, the window stores nothing on the disk or stays closed', async () => {

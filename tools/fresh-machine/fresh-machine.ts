@@ -54,7 +54,7 @@ async function playCommand(machine: Machine, command: string, log: string): Prom
   const run = firstCommands[command];
   if (!run) throw new Error(`There are ${Object.keys(firstCommands).join(', ')} to run.`);
   const { shown, output } = await run(machine, log);
-  const [, request] = output.match(/^ *sudo (apt-get install .+)$/m) ?? [];
+  const [, request] = output.match(/^ *sudo (sh -c .+)$/m) ?? [];
   if (shown || !request) return shown;
   await machine.start(request, { log, as: 'root' }).ended;
   return (await run(machine, log)).shown;

@@ -1,6 +1,6 @@
-import { mkdir, mkdtemp, readdir, rm, statfs, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, realpath, rm, statfs, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { UserError } from '../../../shared/user-error.ts';
 import { isOutOfSpace } from '../../kit/files/storage-failure.ts';
@@ -73,7 +73,9 @@ const TMPFS = 0x01021994;
 /** Long enough to read the browser from a slow disk. */
 const START_TIMEOUT = 60_000;
 
-type LaunchedBrowser = DevToolsPipe & {
+export type LaunchedBrowser = DevToolsPipe & {
+  /** The directory of its files, which it can read wherever it comes from. */
+  folder: string;
   page: {
     id: string;
     session: DevToolsSession;
@@ -100,7 +102,7 @@ export async function launchBrowser(
   const env = {
     ...options.env,
     // On a full disk, the browser would end because it can't write its temporary files.
-    ...(place.directory !== options.directory && { TMPDIR: folder }),
+    ...(place.directory === MEMORY.directory && { TMPDIR: folder }),
     // In this mode the browser takes the language of its own texts, such as the format of date fields, only from the
     // environment.
     LANGUAGE: 'ru',
@@ -124,7 +126,7 @@ export async function launchBrowser(
       throw new Error('The browser does not answer');
     });
     const page = await Promise.race([attachToPage(browser), late]);
-    return { ...browser, page, ended };
+    return { ...browser, folder, page, ended };
   } catch (cause) {
     browser.process.kill('SIGKILL');
     throw new UserError(`Не удалось открыть окно браузера. ${lastWords()}`.trim(), { cause });
@@ -183,19 +185,33 @@ function browserArguments(folder: string, options: BrowserOptions): string[] {
 }
 
 /** Chooses the place for the browser's files. On a full disk they are kept in memory, so that mail can still be read. */
-async function findPlace({ directory, inMemory }: BrowserOptions): Promise<Place> {
+async function findPlace({ directory, inMemory, env }: BrowserOptions): Promise<Place> {
   const onDisk = { directory, prefix: 'browser-' };
   await removeLeftFolders(onDisk);
-  if ((await foldersIn(MEMORY)).length > 0) await removeLeftFolders(placeInMemory(directory));
+  const memory = await findMemory(env);
+  if ((await foldersIn(memory)).length > 0) await removeLeftFolders(placeIn(memory, directory));
   const haveRoom = await Promise.all([directory, tmpdir()].map(hasRoom));
-  return inMemory || haveRoom.includes(false) ? placeInMemory(directory) : onDisk;
+  const isOnDisk = memory === MEMORY && !inMemory && !haveRoom.includes(false);
+  return isOnDisk ? onDisk : placeIn(memory, directory);
+}
+
+/**
+ * On Ubuntu the browser is a snap, a link to the program that starts all snaps. Hidden folders and the real /tmp are
+ * closed to it. What it shares with the user's other programs is here, also in memory.
+ */
+async function findMemory(env: NodeJS.ProcessEnv): Promise<Place> {
+  const browser = findChromium(env);
+  const program = await realpath(browser).catch(() => browser);
+  if (basename(program) !== 'snap') return MEMORY;
+  const ofUser = env.XDG_RUNTIME_DIR ?? `/run/user/${process.getuid?.()}`;
+  return { ...MEMORY, directory: join(ofUser, 'snap.chromium') };
 }
 
 /** All programs share this directory, so the name identifies the profile. */
-function placeInMemory(directory: string): Place {
+function placeIn(memory: Place, directory: string): Place {
   // Loaded only here, because it would delay every window by 6 ms.
   const { hash } = process.getBuiltinModule('node:crypto');
-  return { ...MEMORY, prefix: `${MEMORY.prefix}${hash('sha256', directory).slice(0, 16)}-` };
+  return { ...memory, prefix: `${memory.prefix}${hash('sha256', directory).slice(0, 16)}-` };
 }
 
 async function removeLeftFolders(place: Place): Promise<void> {
@@ -219,8 +235,9 @@ async function hasRoom(directory: string): Promise<boolean> {
 }
 
 /** Returns whether the browser's files fit into a file system that is certainly in memory. */
-export async function hasRoomInMemory(): Promise<boolean> {
-  const { type, bavail, bsize } = await statfs(MEMORY.directory).catch(() => ({
+export async function hasRoomInMemory(env: NodeJS.ProcessEnv): Promise<boolean> {
+  const { directory } = await findMemory(env);
+  const { type, bavail, bsize } = await statfs(directory).catch(() => ({
     type: 0,
     bavail: 0,
     bsize: 0,

@@ -190,7 +190,7 @@ async function launchPrivately(options: BrowserOptions): ReturnType<typeof launc
   }
   browser.process.kill('SIGKILL');
   await browser.ended;
-  if (await hasRoomInMemory()) return launchBrowser({ ...options, inMemory: true });
+  if (await hasRoomInMemory(options.env)) return launchBrowser({ ...options, inMemory: true });
   throw new UserError(
     'Администратор запретил браузеру приватные окна. Обычное окно оставило бы на диске тексты ваших писем, а в памяти (/dev/shm) для него нет места, поэтому программа не открылась.',
   );

@@ -3,12 +3,14 @@ import { delimiter, join } from 'node:path';
 import { UserError } from '../../../shared/user-error.ts';
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'];
+/** Not on every PATH. On Ubuntu "chromium-browser" is a script that starts the browser from here. */
+const SNAPS = '/snap/bin';
 
 /** Returns the browser for the window: VELMORA_CHROMIUM if set, otherwise the first one on PATH. */
 export function findChromium(env: NodeJS.ProcessEnv = process.env): string {
   if (env.VELMORA_CHROMIUM) return env.VELMORA_CHROMIUM;
   for (const name of NAMES) {
-    for (const directory of (env.PATH ?? '').split(delimiter)) {
+    for (const directory of [...(env.PATH ?? '').split(delimiter), SNAPS]) {
       const path = join(directory, name);
       if (isExecutable(path)) return path;
     }

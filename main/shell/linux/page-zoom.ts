@@ -1,6 +1,7 @@
+import { cp } from 'node:fs/promises';
 import { join } from 'node:path';
 import { PROGRAM_ROOT } from '../../kit/program-root.ts';
-import type { DevToolsPipe } from './devtools-pipe.ts';
+import type { LaunchedBrowser } from './browser-launch.ts';
 import type { PageStorage } from './page-storage.ts';
 
 const EXTENSION = join(PROGRAM_ROOT, 'main/shell/linux/zoom-extension');
@@ -9,7 +10,7 @@ const EXTENSION = join(PROGRAM_ROOT, 'main/shell/linux/zoom-extension');
  * Zooms the page like the browser's own zoom, to any percentage. Only extensions can do this, so an empty one is
  * loaded at the first change. At the start, the window opens with the last zoom.
  */
-export function createPageZoom({ browser, session }: DevToolsPipe, storage: PageStorage) {
+export function createPageZoom({ browser, session, folder }: LaunchedBrowser, storage: PageStorage) {
   let worker: ReturnType<typeof startWorker> | undefined;
 
   async function startWorker() {
@@ -17,7 +18,10 @@ export function createPageZoom({ browser, session }: DevToolsPipe, storage: Page
       'Target.targetCreated',
       ({ targetInfo }) => targetInfo.type === 'service_worker',
     );
-    await browser.send('Extensions.loadUnpacked', { path: EXTENSION, enableInIncognito: true });
+    // The browser may be unable to read the program's own folder.
+    const path = join(folder, 'zoom-extension');
+    await cp(EXTENSION, path, { recursive: true });
+    await browser.send('Extensions.loadUnpacked', { path, enableInIncognito: true });
     const { targetId } = (await created).targetInfo;
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
     const started = session(sessionId);
