@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { ImapFlow } from 'imapflow';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { MailAction } from '../../shared/mail/listing.ts';
 import { type MessageSummary, messagePlace } from '../../shared/mail/message.ts';
 import { openMailPage } from '../../tests/mail-page.ts';
@@ -164,28 +164,31 @@ test('after a crash during a bulk move, no letter is duplicated and later change
   await program.page.queue.stop();
 });
 
-test.each(['connection', 'program'])(
-  'a move by copying leaves no duplicates if the %s ends before the answer',
-  async (what) => {
+test.each([
+  { ends: 'connection', times: 3 },
+  { ends: 'program', times: 1 },
+])(
+  'a move by copying leaves no duplicates if the $ends ends before the answer, $times times',
+  async (row) => {
+    vi.useFakeTimers({ toFake: ['Date'] });
+    onTestFinished(() => void vi.useRealTimers());
     await using plain = await startDovecot({ users: [user], without: ['MOVE'] });
-    await plain.addMessages(user.email, 'INBOX', subjects.map(letter));
+    const names = Array.from({ length: 25 }, (_, index) => `письмо ${index}`);
+    await plain.addMessages(user.email, 'INBOX', names.map(letter));
     await plain.createFolder(user.email, 'Дела');
-    let moves = 0;
+    let lost = 0;
     const program = startProgram(plain, (settings, provider) => {
       const client = createImapClient(settings, provider);
       const move: ImapClient['move'] = async (uids, destination) => {
-        if (moves > 0) {
-          moves += 1;
-          return client.move(uids, destination);
-        }
+        if (lost === row.times) return client.move(uids, destination);
         const { host, port, auth } = settings;
         const other = new ImapFlow({ host, port, auth, secure: true, logger: false });
         await other.connect();
         await other.mailboxOpen('INBOX');
         await other.messageCopy([...uids], destination, { uid: true });
         await other.logout();
-        if (what === 'program') program.store.failure = new Error('The program was killed.');
-        moves = 1;
+        if (row.ends === 'program') program.store.failure = new Error('The program was killed.');
+        lost += 1;
         throw new ImapFailure('', { code: 'NoConnection' });
       };
       return Object.create(client, { move: { value: move } });
@@ -195,11 +198,14 @@ test.each(['connection', 'program'])(
     const letters = await page.list(account, 'INBOX');
     const actions = letters.map((summary) => ({ ...refOf(summary), destination: 'Дела', summary }));
     await page.batchMessages(actions.map((action) => ({ ...action, action: 'move' })));
-    while (moves === 0 || store.failure) await pause(20);
-    if (what === 'program') await program.restart();
-    await program.settle();
-    expect(moves).toBe(2);
-    expect([await program.list('INBOX'), await program.list('Дела')]).toEqual([[], subjects.toSorted()]);
+    while (lost === 0 || store.failure) await pause(20);
+    if (row.ends === 'program') await program.restart();
+    while ((await program.page.status()).pending > 0) {
+      await pause(20);
+      vi.setSystemTime(Date.now() + 60_000);
+      program.page.queue.wake();
+    }
+    expect([await program.list('INBOX'), await program.list('Дела')]).toEqual([[], names.toSorted()]);
     expect(await program.page.status()).toEqual({ pending: 0, failed: 0 });
     await program.page.queue.stop();
   },

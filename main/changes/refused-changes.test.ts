@@ -71,6 +71,7 @@ test.each([
   ['delete', 'DELETE', '$ BAD Invalid command', 'Не удалось удалить папку на почтовом сервере.'],
   ['open', 'SELECT Work', '$ NO Mailbox does not exist', 'Почтовый сервер отклонил операцию.'],
   ['move', 'UID MOVE', '$ NO Permission denied', 'Письма не удалось переместить'],
+  ['move', 'UID MOVE', '$ NO [ALERT] You exceeded your mail quota.', 'в почтовом ящике нет места'],
 ] as const)(
   '%s: "%s" answered with "%s" is reported and not retried',
   async (change, command, answer, text) => {
@@ -93,7 +94,6 @@ test.each([
 
 test.each([
   ['move', 'UID MOVE', '$ NO [SERVERBUG] Internal error occurred'],
-  ['move', 'UID MOVE', '$ NO [OVERQUOTA] Quota exceeded'],
   ['move', 'UID MOVE', '$ NO [INUSE] Mailbox is locked'],
   ['move', 'UID MOVE', 'drop'],
   ['move', 'UID FETCH 1 ', 'drop'],

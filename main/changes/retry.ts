@@ -1,5 +1,5 @@
 import { errorCode } from '../../shared/user-error.ts';
-import { isMailboxFull, refusalOf } from '../kit/mail-refusal.ts';
+import { refusalOf } from '../kit/mail-refusal.ts';
 import { isPauseOver } from '../kit/waiting/pause-over.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
 
@@ -37,7 +37,6 @@ const terminalErrors: ReadonlySet<string | undefined> = new Set([
 /** Returns true if the server would refuse the change again. Few servers give a code for that. */
 export function isFinal(error: unknown): boolean {
   const code = errorCode(error);
-  if (code === 'MOVE_FAILED' && isMailboxFull(error)) return false;
   return terminalErrors.has(code) || refusalOf(error) === 'request';
 }
 
@@ -59,8 +58,7 @@ export async function judge(
 ): Promise<Verdict> {
   if (isFinal(error)) return 'refused';
   if (!(await isServed())) return 'unreached';
-  // A server that drops the connection at one change will always do so. If it copies letters to move them, each attempt
-  // may leave copies.
+  // A server that drops the connection at one change will always do so.
   const longest = errorCode(error) === 'NoConnection' ? LONGEST_HOLD_UP : LONGEST_TRIAL;
   return heldUpFor < longest ? 'held up' : 'refused';
 }

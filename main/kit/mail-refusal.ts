@@ -11,7 +11,7 @@ export type Refusal =
   | 'for now'
   /** The server can't do this or doesn't allow it. A retry won't help, but other requests work. */
   | 'request'
-  /** The server can't read this letter, only the others. */
+  /** The server can't read or deliver this letter at present, only the others. */
   | 'letter';
 
 /** Returns undefined if no mail server has refused anything. */
@@ -34,10 +34,14 @@ export function isFolderMissing(error: unknown): boolean {
   return mailboxMissing === true || ['NONEXISTENT', 'TRYCREATE'].includes(serverResponseCode);
 }
 
-/** Whether the server has refused because the mailbox is full. Its owner can make room. */
+/** Whether the server has refused because the mailbox is full. Courier only says so in its text. */
 export function isMailboxFull(error: unknown): boolean {
-  const { serverResponseCode, cause } = (error ?? {}) as ImapAnswer & { cause?: unknown };
-  return serverResponseCode === 'OVERQUOTA' || (cause !== undefined && isMailboxFull(cause));
+  const { serverResponseCode, responseText = '', cause } = (error ?? {}) as ImapAnswer & { cause?: unknown };
+  return (
+    serverResponseCode === 'OVERQUOTA' ||
+    /quota/i.test(responseText) ||
+    Boolean(cause && isMailboxFull(cause))
+  );
 }
 
 /** The code of a failure that lasts for hours: the provider limits how much is read from this mailbox in a day. */
@@ -97,6 +101,8 @@ function smtpRefusal(error: object): Refusal | undefined {
   const reply = Number(responseCode);
   if (!(reply >= 400 && reply <= 599)) return isSignIn ? 'sign-in' : undefined;
   const text = String(message);
-  if (reply < 500 || isLimit(text) || (isSignIn && SIGN_IN_LIMIT.test(text))) return 'for now';
-  return isSignIn ? 'sign-in' : 'request';
+  if (isLimit(text) || reply === 421 || (isSignIn && (reply < 500 || SIGN_IN_LIMIT.test(text))))
+    return 'for now';
+  if (isSignIn) return 'sign-in';
+  return reply < 500 ? 'letter' : 'request';
 }

@@ -171,14 +171,14 @@ describe('a server with incomplete answers', () => {
     await expect(on(script, work)).rejects.toMatchObject({ code });
   });
 
-  test.each([10, 3])('a letter with a wrong size of %i bytes is still read', async (size) => {
+  test.each([10, 3, 0])('a letter with a wrong size of %i bytes is still read', async (size) => {
     const script = { 'UID FETCH': `* 1 FETCH (UID 5 RFC822.SIZE ${size} BODY[]<0> "short")\n$ OK` };
     await on(script, async ({ download, fetchSmall }) => {
       const read = (source: Readable, length: number) =>
         buffer(source).then((content) => [`${content}`, length]);
-      expect(await download(5, read, { canRepeat: true })).toEqual(['short', 5]);
       const listed = { uid: 5, size } as ArchiveSummary;
-      expect(await fetchSmall?.([listed])).toEqual(new Map([[5, Buffer.from('short')]]));
+      expect(await download(5, read, { canRepeat: true, summary: listed })).toEqual(['short', 5]);
+      expect(await fetchSmall?.([listed])).toEqual(new Map(size ? [[5, Buffer.from('short')]] : []));
     });
   });
 });

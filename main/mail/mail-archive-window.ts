@@ -52,6 +52,8 @@ class FolderPass implements ArchiveMailboxWindow {
   readonly #signal: AbortSignal | undefined;
   /** The text part of each listed message, for a preview if the beginning isn't enough. */
   readonly #parts = new Map<number, PreviewPart>();
+  /** Listed messages that the server has just failed to read. */
+  readonly #damaged = new Set<number>();
 
   constructor(
     client: ImapClient,
@@ -162,7 +164,7 @@ class FolderPass implements ArchiveMailboxWindow {
     this.#assertCurrent();
     let room = MAX_TOGETHER_BYTES;
     const small = listed.filter(({ size }) => {
-      // A size of 0 means that the server can't read the letter.
+      // Without a size, the server can't read the letter, or only knows the size afterwards.
       if (size === 0 || size > BEGINNING_BYTES || size > room) return false;
       room -= size;
       return true;
@@ -200,8 +202,8 @@ class FolderPass implements ArchiveMailboxWindow {
     this.#assertCurrent();
     const uid = messageUid(requested);
     if (uid > this.headUid) fail('Письмо появилось после начала загрузки папки.', 'STALE_MAILBOX');
-    // The server has just failed to read this letter, and may close the connection each time.
-    if (summary?.size === 0) return incompleteMessage();
+    // The server may close the connection each time.
+    if (this.#damaged.has(uid)) return incompleteMessage();
     try {
       return await this.#transfer(uid, consume, summary);
     } catch (error) {
@@ -271,8 +273,9 @@ class FolderPass implements ArchiveMailboxWindow {
   }
 
   #summary(row: FetchedMessage): ArchiveSummary {
-    const { uid, flags, size, emailId } = row;
+    const { uid, flags, size, emailId, headers } = row;
     if (!flags || size === undefined) return incompleteData();
+    if (size === 0 && !headers) this.#damaged.add(uid);
     const part = previewPart(row.bodyStructure);
     if (part) this.#parts.set(uid, part);
     const summary = serializeMessage(this.#account, this.#folder, row, this.uidValidity);

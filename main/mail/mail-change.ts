@@ -2,16 +2,22 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { type FlagChanges, flagChangesOf } from '../../shared/mail/flag-changes.ts';
 import { samePath } from '../../shared/mail/folder.ts';
 import { isUidValidity } from '../../shared/mail/message.ts';
-import { UserError } from '../../shared/user-error.ts';
+import { errorCode, UserError } from '../../shared/user-error.ts';
 import { fail, folderName, messageUid } from '../kit/input/mail-input.ts';
-import { isFolderMissing, refusalOf } from '../kit/mail-refusal.ts';
-import { removeSecondCopies } from './earlier-copies.ts';
+import { isFolderMissing, isMailboxFull, refusalOf } from '../kit/mail-refusal.ts';
+import { copiedBefore, removeSecondCopies } from './earlier-copies.ts';
 import type { CopiedUids, ImapClient } from './imap/imap-client.ts';
 import { assertMailboxEpoch } from './imap/imap-values.ts';
 import { withClient } from './mail-connection.ts';
 import { moveTargets, openReferredFolder, resolveFolder } from './mail-folder-roles.ts';
 import type { BatchInput, BatchResult, MailProvider, UndoMove } from './mail-provider.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
+
+/**
+ * How many letters a server without MOVE copies before their originals are removed. Slow servers need seconds for each, and
+ * those whose answer doesn't come in time are copied again.
+ */
+const COPIED_TOGETHER = 10;
 
 /** Sets or removes the read or starred flag of one message. */
 export async function updateFlags(
@@ -72,14 +78,21 @@ export async function batchMessages(
       await storeFlags(client, applied, changes, 'Сервер не изменил флаги писем');
       return { ...outcome, moved: false, undo: [], changes };
     }
-    const copied = await moveTo(client, applied, destination);
+    const copied = await moveTo(client, applied, destination, input.mayBeDone).catch((error: unknown) => {
+      // Each attempt moves some, so that this one isn't given up as early as others that end the connection.
+      const isSlow = gone.length > 0 && errorCode(error) === 'NoConnection';
+      throw isSlow
+        ? new UserError('Почтовый сервер перемещает письма слишком медленно.', { cause: error })
+        : error;
+    });
     if (input.formerLabels) await giveLabels(client, destination, copied, input.formerLabels);
     const undo = undoMoves(applied, copied, destination, folder).map((move) => {
       const labels = present.get(move.sourceUid)?.labels;
       return labels ? { ...move, labels: [...labels] } : move;
     });
-    // On servers that copy to move, an earlier attempt may have left copies although its answer was lost.
-    const mayBeDouble = input.othersDoIt || (input.mayBeDone && client.copiesToMove);
+    // If a repeated move found no earlier copies, the server may still have been making them.
+    const mayBeCopying = input.mayBeDone && client.copiesToMove && copied.uids.size === applied.length;
+    const mayBeDouble = input.othersDoIt || mayBeCopying;
     // The letters have been moved already, so a failure here is ignored.
     const second = mayBeDouble
       ? await removeSecondCopies(client, destination, [...copied.uids.values()]).catch(() => [])
@@ -139,20 +152,41 @@ async function storeFlags(
   }
 }
 
-async function moveTo(client: ImapClient, uids: readonly number[], destination: string): Promise<CopiedUids> {
+/** Returns the new places, except those of letters that an earlier attempt has already copied. */
+async function moveTo(
+  client: ImapClient,
+  uids: readonly number[],
+  destination: string,
+  mayBeDone = false,
+): Promise<CopiedUids> {
   if (!client.movesExactly) {
     const message = 'Почтовый сервер не поддерживает безопасное массовое перемещение писем.';
     return fail(message, 'MOVE_UNSUPPORTED');
   }
   try {
-    return await client.move(uids, destination);
+    if (!client.copiesToMove) return await client.move(uids, destination);
+    // Only the first of them can have been copied without being removed.
+    const copied = mayBeDone ? await copiedBefore(client, uids.slice(0, COPIED_TOGETHER), destination) : [];
+    if (copied.length > 0) await client.remove(copied);
+    const left = uids.filter((uid) => !copied.includes(uid));
+    let uidValidity = '';
+    const places = new Map<number, number>();
+    for (let next = 0; next < left.length; next += COPIED_TOGETHER) {
+      const moved = await client.move(left.slice(next, next + COPIED_TOGETHER), destination);
+      uidValidity = moved.uidValidity;
+      for (const [from, to] of moved.uids) places.set(from, to);
+    }
+    return { uidValidity, uids: places };
   } catch (error) {
     if (error instanceof UserError || refusalOf(error) !== 'request') throw error;
     if (isFolderMissing(error)) {
       const message = 'Папка отсутствует на сервере. Обновите список папок.';
       throw new UserError(message, { code: 'FOLDER_MISSING', cause: error });
     }
-    throw new UserError('Письма не удалось переместить', { code: 'MOVE_FAILED', cause: error });
+    const message = isMailboxFull(error)
+      ? 'Письма не удалось переместить: в почтовом ящике нет места.'
+      : 'Письма не удалось переместить';
+    throw new UserError(message, { code: 'MOVE_FAILED', cause: error });
   }
 }
 

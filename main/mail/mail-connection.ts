@@ -10,6 +10,7 @@ import { validateAccount } from '../accounts/mail-account.ts';
 import { signInKey } from '../accounts/mailbox-identity.ts';
 import { refusalOf } from '../kit/mail-refusal.ts';
 import type { ImapClient } from './imap/imap-client.ts';
+import { imapFailure } from './imap/imap-failure.ts';
 import { closedBy } from './imap/kept-connections.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
 
@@ -80,12 +81,15 @@ export async function withClient<Result>(
       return result;
     } catch (error) {
       const refusal = refusalOf(error);
-      // A kept connection may only have lost its session, which proves nothing about the password.
-      if (refusal === 'sign-in' && !wasKept) context.connections.refused.note(settings, error);
       // If the operation itself fails or the server refuses a command, the connection can still be used.
       giveBack(refusal === undefined ? error instanceof UserError : refusal !== 'sign-in');
       const isLost = refusal === 'sign-in' || !client.isOpen;
-      if (!wasKept || !isLost || !onlyReads || signal?.aborted) throw await failure(error);
+      if (!wasKept || !isLost || !onlyReads || signal?.aborted) {
+        // Here the sign-in has succeeded. Exchange may refuse all commands after it for a moment.
+        throw await failure(
+          refusal === 'sign-in' ? imapFailure({ serverResponseCode: 'UNAVAILABLE' }) : error,
+        );
+      }
       connections.closeResting();
     }
   }

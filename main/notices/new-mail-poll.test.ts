@@ -33,6 +33,7 @@ let outcomes: MailRuleOutcome[];
 let returned: Set<number>;
 /** Set if the test itself decides when the server answers the rules' changes. */
 let endChanges: ((end: JobEnd) => void)[] | undefined;
+let isDiskFull: boolean;
 let poll: (isCurrent?: () => boolean) => Promise<void>;
 
 beforeEach(() => {
@@ -45,6 +46,7 @@ beforeEach(() => {
   outcomes = [];
   returned = new Set();
   endChanges = undefined;
+  isDiskFull = false;
   state = {
     accounts: [account],
     notificationPreferences: {
@@ -81,6 +83,7 @@ async function page(_account: MailAccount, position?: InboxPosition) {
   return { position: { uid: messages.at(-1)?.uid ?? head.uid, uidValidity }, head, messages };
 }
 async function batchMessages(_account: MailAccount, batch: BatchInput, onEnd: (end: JobEnd) => void) {
+  if (isDiskFull) throw new Error('disk full');
   changes.push(batch);
   if (endChanges) endChanges.push(onEnd);
   else onEnd({});
@@ -140,6 +143,22 @@ test('a rule is applied once to mail that arrives after its creation, and replac
   expect(changes).toMatchObject([{ uids: [2], action: 'read' }]);
   expect(notices).toEqual(['Письмо 1 / Shop', 'Письмо 3 / Борис']);
   expect(outcomes).toMatchObject([{ succeeded: 1, failed: 0 }]);
+});
+
+test('a letter that arrives while the disk is full is sorted, once, when there is room again', async () => {
+  state.mailRules = [rule()];
+  await poll();
+  arrive(1, { from: { name: 'Shop', address: 'a@shop.ru' } });
+  isDiskFull = true;
+  await poll();
+  arrive(2, { from: { name: 'Shop', address: 'a@shop.ru' } });
+  await poll();
+  expect(outcomes.at(-1)).toMatchObject({ succeeded: 0, failed: 2, error: 'disk full' });
+  isDiskFull = false;
+  await poll();
+  await poll();
+  expect(changes).toMatchObject([{ uids: [1, 2] }]);
+  expect(notices).toEqual(['Письмо 1 / Shop', 'Письмо 2 / Shop']);
 });
 
 test('a failing mailbox is checked less and less often, and its rules show the reason', async () => {

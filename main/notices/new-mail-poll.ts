@@ -22,6 +22,8 @@ import { createReturnedMail } from './returned-mail.ts';
 
 const INTERVAL_MS = 60_000;
 const LONGEST_PAUSE_MS = 300_000;
+/** The most letters that the rules handle at once. */
+const MOST_SORTED = 1_000;
 
 /** Gmail has a history id instead of UIDs. */
 type Checkpoint = InboxPosition & { historyId?: string };
@@ -40,6 +42,8 @@ type MailboxPollState = {
   returned: ReturnType<typeof createReturnedMail>;
   /** New mail found by a check that a change of settings or rules interrupted before the notifications. */
   unannounced?: MessageSummary[];
+  /** New mail whose rules' actions couldn't be queued yet. */
+  unsorted: MessageSummary[];
 };
 export type NewMailNotice = { title: string; body: string; message: MessageSummary };
 
@@ -88,6 +92,7 @@ export function createNotificationPoll(dependencies: Dependencies) {
       states.set(account.id, {
         notificationsEnabled: false,
         returned: createReturnedMail(),
+        unsorted: [],
         ...state,
         identity,
         delay,
@@ -132,6 +137,7 @@ export function createNotificationPoll(dependencies: Dependencies) {
       ruleVersion,
       afterRules,
       returned,
+      unsorted: [],
     };
     // Stored before the rules run, so that no message of this page is handled twice.
     states.set(account.id, state);
@@ -142,12 +148,14 @@ export function createNotificationPoll(dependencies: Dependencies) {
       const latest = states.get(account.id);
       if (latest?.identity === identity) latest.unannounced = [...(latest.unannounced ?? []), ...messages];
     };
+    const unsorted = [...(before?.unsorted ?? []), ...news.filter((message) => isAfter(message, afterRules))];
     const settled = await applyInboxRules({
       mail,
       account,
       rules,
-      messages: news.filter((message) => isAfter(message, afterRules)),
+      messages: unsorted.slice(-MOST_SORTED),
       tally,
+      onUnqueued: (messages) => void state.unsorted.push(...messages),
       onRefused(messages) {
         const kept = messages.filter((message) => unseen.includes(message));
         if (isCurrent()) void announce(kept, watched);

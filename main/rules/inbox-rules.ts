@@ -18,6 +18,8 @@ type Input = {
   tally: RuleTally;
   /** Called with the messages whose actions the server has refused. They stay in the inbox unchanged. */
   onRefused: (messages: MessageSummary[]) => void;
+  /** Called with the messages whose actions couldn't be queued, for example because the disk is full. */
+  onUnqueued?: (messages: MessageSummary[]) => void;
 };
 
 /**
@@ -25,7 +27,7 @@ type Input = {
  * no notification unless the server refuses. A rule's outcome counts the changes made by the server.
  */
 export async function applyInboxRules(input: Input): Promise<ReadonlySet<number>> {
-  const { mail, account, rules, messages, tally, onRefused } = input;
+  const { mail, account, rules, messages, tally, onRefused, onUnqueued } = input;
   const matched = messages.flatMap((message): Matched[] => {
     const rule = findMatchingRule(rules, message);
     return rule ? [{ message, rule }] : [];
@@ -50,6 +52,7 @@ export async function applyInboxRules(input: Input): Promise<ReadonlySet<number>
       return await mail.batchMessages(account, batch, onEnd, summaries);
     } catch (error) {
       tally.count(entries, mailError(error));
+      onUnqueued?.(entries.map(({ message }) => message));
       throw error;
     }
   };

@@ -18,6 +18,8 @@ const ANSWERS: Partial<Record<string, string>> = {
   DATA: '354 go ahead',
   QUIT: '221 bye',
 };
+/** The largest letter that it accepts, as most servers announce it. */
+const MAX_BYTES = 25_000_000;
 const ENDLESS = '250-One moment\r\n'.repeat(1_000);
 
 /**
@@ -51,7 +53,10 @@ export async function startScriptedSmtp(moment: Moment, trouble: Trouble) {
         return;
       }
       const features = isSecure ? 'AUTH PLAIN' : 'STARTTLS';
-      const text = command === 'EHLO' ? `250-localhost\r\n250 ${features}` : (ANSWERS[command] ?? '250 ok');
+      const text =
+        command === 'EHLO'
+          ? `250-localhost\r\n250-SIZE ${MAX_BYTES}\r\n250 ${features}`
+          : (ANSWERS[command] ?? '250 ok');
       socket.write(`${text}\r\n`);
       if (command === moment) socket.pause();
       if (command !== 'STARTTLS') return;

@@ -155,10 +155,14 @@ test('the next start removes what a killed export or restore has left', async ()
   };
   const exporting = backup.exportMailBackup({ messages, passphrase });
   await begun.promise;
-  expect(await readdir(folder)).toHaveLength(2);
-  await createUnfinishedBackup(profile).remove();
-  expect(await readdir(folder)).toEqual(['mail.velmora-mail']);
+  const { unfinishedBackup: hidden = '' } = await profile.load();
+  expect((await readdir(folder)).sort()).toEqual([basename(hidden), 'mail.velmora-mail']);
   killed.reject(new Error('killed'));
   await expect(exporting).rejects.toThrow('killed');
   mail.withRawMessages = withRawMessages;
+  // A killed program no longer holds the file, but has neither removed nor forgotten it.
+  await writeFile(hidden, '');
+  await unfinished.note(hidden);
+  await createUnfinishedBackup(profile).remove();
+  expect(await readdir(folder)).toEqual(['mail.velmora-mail']);
 });

@@ -231,6 +231,23 @@ test('a refused scheduled letter shows the reason', async () => {
   await add('a', 1);
 });
 
+test('a letter that its server refuses for now is tried again, and the later ones leave on time', async () => {
+  await add('a', 1);
+  await add('b', 2);
+  pass(2);
+  answer = async () => {
+    if (sent.at(-1) === 'b') return {};
+    throw new UserError('Получатель не принят.', { cause: { code: 'EENVELOPE', responseCode: 450 } });
+  };
+  for (let ticks = 0; ticks < 3; ticks += 1) await program.tick();
+  expect(sent).toEqual(['a', 'b']);
+  const [late] = (await program.listScheduledMail()).filter(needsLook);
+  expect(late).toMatchObject({ draftId: 'a', status: 'pending', note: 'Получатель не принят.' });
+  pass(1 / 3);
+  await program.tick();
+  expect(sent).toEqual(['a', 'b', 'a']);
+});
+
 test('a letter refused because of the sign-in is sent as soon as the server accepts one', async () => {
   await add('a', 1);
   pass(2);

@@ -34,7 +34,7 @@ const MAX_SUBJECT = 160;
 const MAX_NOTE = 1_000;
 /** The pause between two tries to reach a server. */
 const PAUSE_MS = 60_000;
-/** The pause after a refused sign-in. Each try reads the whole letter, and the refusal may last for days. */
+/** The pause after a refused sign-in or letter. Each try reads the whole letter, and the refusal may last for days. */
 const REFUSED_PAUSE_MS = 15 * 60_000;
 /** The program ends after five seconds at the latest, and the profile still has to be saved then. */
 const STOP_MS = 2_000;
@@ -60,17 +60,19 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
   let running: Promise<void> | undefined;
   let answer: Promise<void> | undefined;
   const stopping = new AbortController();
-  /** The time of the last try for accounts whose server could not be reached or has refused the sign-in. */
+  /** The time of the last try for accounts whose server could not be reached or has refused the sign-in, and for refused letters. */
   const triedAt = new Map<string, number>();
   /** The last status of each letter that the page was told. */
   const shownStatus = new Map<string, ScheduledMailView['status']>();
 
   /** Returns the first letter that is due, or whose move to the sync service has failed. */
   function nextOf(profile: ProfileDocument): ScheduledMailItem | undefined {
+    const isRested = (id: string, pause: number) =>
+      isPauseOver((triedAt.get(id) ?? -Infinity) + pause, pause);
     const isNext = (item: ScheduledMailItem) => {
       if (!isDue(item)) return isStranded(profile, item);
       const pause = item.refusedSignIn ? REFUSED_PAUSE_MS : PAUSE_MS;
-      return isPauseOver((triedAt.get(item.accountId) ?? -Infinity) + pause, pause);
+      return isRested(item.accountId, pause) && isRested(item.draftId, REFUSED_PAUSE_MS);
     };
     const next = profile.scheduledMail?.filter(isNext) ?? [];
     return next.sort((one, other) => Date.parse(one.sendAt) - Date.parse(other.sendAt))[0];
@@ -97,12 +99,13 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
       const reason = mailError(error);
       const refusal = refusalOf(error);
       const isSignIn = refusal === 'sign-in';
-      if (!isSignIn && !isUnreached(error) && refusal !== 'for now') {
+      const isLetter = refusal === 'letter';
+      if (!isSignIn && !isLetter && !isUnreached(error) && refusal !== 'for now') {
         const advice = 'Проверьте папку «Отправленные» перед повторной отправкой.';
         // The folder can't tell whether an unconfirmed letter has arrived. Its reason says who can.
         return ended('attention', reason, errorCode(error) !== UNCONFIRMED_CODE && advice);
       }
-      triedAt.set(accountId, Date.now());
+      triedAt.set(isLetter ? draftId : accountId, Date.now());
       if (isSignIn) {
         const advice = 'Письмо уйдёт, когда вход в ящик будет обновлён.';
         return { ...ended('attention', reason, advice), refusedSignIn: true as const };

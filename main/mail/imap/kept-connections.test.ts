@@ -45,6 +45,22 @@ test('one sign-in serves all requests and changes, and never returns an outdated
   expect(await signIns()).toBe(2);
 });
 
+test('where a sign-in takes long, the first requests share one', async () => {
+  const createImap: typeof createImapClient = (settings, provider) => {
+    const client = createImapClient(settings, provider);
+    const connect = () => setTimeout(1_500).then(() => client.connect());
+    return Object.create(client, { connect: { value: connect } });
+  };
+  const mail = createMailService({ createImap });
+  const account = testAccount(user, server);
+  await Promise.all([
+    mail.listFolders(account),
+    mail.getInboxUnreadCount(account),
+    mail.listMessages(account, page),
+  ]);
+  expect(await signIns()).toBe(1);
+});
+
 test("a connection with the old password isn't used for a new one", async () => {
   const mail = createMailService();
   const account = testAccount(user, server);

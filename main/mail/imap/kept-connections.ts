@@ -1,8 +1,6 @@
 import { setImmediate as otherWork } from 'node:timers/promises';
-import { untilAborted } from '../../../shared/until-aborted.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import { refusalOf } from '../../kit/mail-refusal.ts';
-import { waitAtMost } from '../../kit/waiting/wait-at-most.ts';
 import { type Credentials, RefusedSignIns } from '../refused-sign-ins.ts';
 import type { ImapClient } from './imap-client.ts';
 
@@ -12,7 +10,7 @@ const KEPT_MS = 3 * 60_000;
 const USUAL_CONNECTIONS = 3;
 /** How long to wait before opening another connection. Most commands finish sooner than a new sign-in. */
 const SHORT_PATIENCE_MS = 250;
-/** How long to wait for another sign-in, so that a wrong password is tried only once. Servers delay that answer. */
+/** How long to wait for the first sign-in, so that a wrong password is tried only once. Servers delay that answer. */
 const SIGN_IN_MS = 3_000;
 /** How long to wait for a connection if the mailbox already has the usual number. */
 const PATIENCE_MS = 1_000;
@@ -77,8 +75,8 @@ class MailboxConnections {
   /** Whether the server has refused another connection. */
   #isLimited = false;
   #hasEnded = false;
-  /** Ends with the latest sign-in. Each waits for the one before. */
-  #signingIn = Promise.resolve();
+  /** The others wait for the first sign-in, and then as long again: its connection is usually free before another is there. */
+  #freeBy = 0;
   readonly #refused: RefusedSignIns;
 
   constructor(refused: RefusedSignIns) {
@@ -91,7 +89,7 @@ class MailboxConnections {
     for (;;) {
       const kept = await this.#takeResting(signIn, isForChange);
       if (kept) return this.#lend(kept, signIn.identity, true);
-      const patience = began + this.#patience - performance.now();
+      const patience = Math.max(began + this.#patience, this.#freeBy) - performance.now();
       if (this.#connections.size > 0 && patience > 0) {
         await this.#oneIsFree(patience, signIn.signal);
         continue;
@@ -119,6 +117,7 @@ class MailboxConnections {
   }
 
   get #patience(): number {
+    if (this.#openCount === 0) return SIGN_IN_MS;
     if (this.#connections.size < this.#most) return SHORT_PATIENCE_MS;
     return this.#isLimited ? LIMIT_PATIENCE_MS : PATIENCE_MS;
   }
@@ -165,14 +164,15 @@ class MailboxConnections {
   async #open({ credentials, create, signal }: SignIn): Promise<ImapClient> {
     const client = create();
     this.#connections.add(client);
-    const before = this.#signingIn;
-    const { promise, resolve } = Promise.withResolvers<void>();
-    this.#signingIn = promise;
+    const began = performance.now();
     try {
-      await untilAborted(waitAtMost(SIGN_IN_MS, before), signal);
       this.#refused.check(credentials);
       await closedBy(signal, client, () => client.connect());
       this.#refused.note(credentials);
+      if (this.#openCount === 1) {
+        this.#freeBy = 2 * performance.now() - began;
+        for (const wake of this.#waiting) wake();
+      }
       signal?.throwIfAborted();
       if (this.#connections.size > this.#most) {
         this.#isLimited = false;
@@ -183,8 +183,6 @@ class MailboxConnections {
       await this.#close(client);
       if (this.#openCount === 0 || !mayBeLimit(error)) this.#refused.note(credentials, error);
       throw error;
-    } finally {
-      resolve();
     }
   }
 

@@ -68,7 +68,8 @@ async function deliver(
       handedOver = state;
     });
     try {
-      const envelope = { from: account.email, to: recipients };
+      // With the size, a server refuses a letter that is too large before it is uploaded.
+      const envelope = { from: account.email, to: recipients, size: raw.length };
       const { accepted, rejected } = await transport.sendMail({
         envelope,
         raw: bytesAsStream(raw),

@@ -129,7 +129,7 @@ function failedStage(account: DirectAccount, failure: Failure, handedOver?: Hand
   }
   if (command === 'MAIL FROM') {
     const reason =
-      code === 'EMESSAGE' && !isRefusal
+      replyCode === 552 || (code === 'EMESSAGE' && !isRefusal)
         ? 'Письмо превышает допустимый размер для этого сервера.'
         : 'Сервер не принял отправителя. Проверьте разрешение на отправку с этого адреса.';
     return { stage: 'отправитель', reason };
