@@ -11,7 +11,7 @@ import type { ProfileDocument } from '../profile/profile-document.ts';
  */
 export function carryMailbox(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
   // The service gets the rules of a new connection again, if it has none of them.
-  delete profile.mailRulesCloudAccounts?.[after.id];
+  if (after.cloudConnection) delete profile.mailRulesCloudAccounts?.[after.id];
   // Behind another connection, the Gmail API's letters get other numbers here.
   const isRenumbered = isManagedGmail(before) && isManagedGmail(after);
   if (isRenumbered || !hasSameLetters(before, after)) {

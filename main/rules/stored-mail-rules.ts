@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { type MailRule, mailRules } from '../../shared/rules/mail-rule.ts';
-import { joined } from '../kit/joined-order.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { handedOverRules } from '../settings/handed-over-rules.ts';
 
@@ -20,7 +19,7 @@ export function storeMailRules(profile: ProfileDocument, rules: readonly MailRul
   const previous = mailRules(profile.mailRules, profile.accounts);
   const ids = new Set(rules.map(({ id }) => id));
   const served = handedOverRules(profile);
-  const next = withRules(previous, rules, ({ id }) => served.has(id) && !ids.has(id));
+  const next = [...rules, ...previous.filter(({ id }) => served.has(id) && !ids.has(id))];
   const revisions = profile.mailRuleRevisions ?? {};
   profile.mailRuleRevisions = Object.fromEntries(
     profile.accounts.flatMap(({ id }) => {
@@ -31,21 +30,6 @@ export function storeMailRules(profile: ProfileDocument, rules: readonly MailRul
     }),
   );
   profile.mailRules = next;
-}
-
-/** Replaces the rules that don't stay. Those that do keep their places, because others take a new order for the user's. */
-export function withRules(
-  before: readonly MailRule[],
-  next: readonly MailRule[],
-  stays: (rule: MailRule) => boolean,
-): MailRule[] {
-  const all = new Map([...before.filter(stays), ...next].map((rule) => [rule.id, rule]));
-  const idsOf = (rules: readonly MailRule[]) => rules.map(({ id }) => id);
-  const order = joined(
-    idsOf(next),
-    idsOf(before).filter((id) => all.has(id)),
-  );
-  return order.flatMap((id) => all.get(id) ?? []);
 }
 
 /** Changes with an account's rules. Data saved for another version no longer applies. */

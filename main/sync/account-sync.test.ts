@@ -421,6 +421,26 @@ test.each([
   ]);
 });
 
+test('a mark taken off while the sync is paused stays off if the user then keeps his settings', async () => {
+  const { first, second } = await twoComputers();
+  const marks = async ({ store }: typeof first) =>
+    Object.values((await store.load()).folderAppearances ?? {}).map(cleanFolderAppearances);
+  await first.store.mutate((profile) => {
+    profile.folderAppearances = { home: { Счета: { color: '#aabbcc' } } };
+  });
+  await first.sync();
+  await second.sync();
+  expect(await marks(second)).toEqual([{ Счета: { color: '#aabbcc' } }]);
+  await first.syncConfigureAuto({ enabled: false });
+  await first.store.mutate((profile) => void delete profile.folderAppearances);
+  const { id } = await first.syncPull();
+  await first.applyTransfer({ id, replaceEmails: [], applySettings: false });
+  await first.syncConfigureAuto({ enabled: true });
+  await first.sync();
+  await second.sync();
+  expect([await marks(first), await marks(second)]).toEqual([[], [{}]]);
+});
+
 test('an outdated server copy undoes nothing and causes no question', async () => {
   const { first } = await twoComputers();
   const earlier = repeated();

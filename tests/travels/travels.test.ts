@@ -160,6 +160,13 @@ const STORIES: Record<string, Step[]> = {
     ...on(1, 'signs in'),
     ...on(0, 'deletes a rule', ['a mailbox is disconnected for all devices', 2]),
   ],
+  'rules are deleted and moved, and their mailbox disconnected before its first computer knows': [
+    ...on(0, ['adds a mailbox', 1], 'signs in', ['a mailbox is connected for all devices', 1], 'syncs'),
+    ...on(0, 'makes several rules', 'makes a rule'),
+    ...on(1, 'signs in', 'syncs', ['deletes a rule', 1], ['moves a rule to the top', 2]),
+    ...on(1, ['a mailbox is disconnected for all devices', 1]),
+    ...on(0, 'syncs', ['makes a rule', 1]),
+  ],
   'a rule is made for a disconnected mailbox that another computer knew only through the service': [
     ...on(0, 'signs in', ['a mailbox is connected for all devices', 1]),
     ...on(1, 'signs in', ['a mailbox is disconnected for all devices', 1]),
@@ -187,6 +194,19 @@ const STORIES: Record<string, Step[]> = {
     ...on(0, 'makes several rules', ['makes several rules', 1]),
     ...on(1, 'signs in', 'syncs', 'goes offline', ['moves a rule to the top', 1]),
     ...on(0, 'goes offline', ['moves a rule to the top', 1]),
+  ],
+  'rules of two own mailboxes and of a connected one are made and moved in turn on three computers': [
+    ...on(0, 'adds a mailbox', ['adds a mailbox', 1], ['adds a mailbox', 2], 'signs in'),
+    ...on(0, ['a mailbox is connected for all devices', 1], 'syncs'),
+    ...on(0, 'makes several rules', ['makes several rules', 1], ['makes several rules', 2]),
+    ...on(0, ['makes a rule', 3], ['makes a rule', 4], ['makes a rule', 5]),
+    ...on(1, 'signs in', 'syncs'),
+    ...on(2, 'signs in', 'syncs', ['moves a rule to the top', 5]),
+    ...on(1, 'syncs'),
+    ...on(0, ['makes several rules', 4]),
+    ...on(2, 'moves a rule to the top'),
+    ...on(0, 'syncs'),
+    ...on(2, 'moves a rule to the top'),
   ],
   'a signature is deleted while another computer has chosen it for a mailbox that only the computers open': [
     ...on(0, 'adds a mailbox', 'signs in'),
@@ -229,7 +249,8 @@ test.each(
     [`${name} (shared with the browser)`, connected(steps)] as const,
   ]),
 )('%s', async (_, steps) => {
-  const { faults, needless, log } = await travel(2, steps);
+  const computers = Math.max(...steps.map(({ computer }) => computer), 1) + 1;
+  const { faults, needless, log } = await travel(computers, steps);
   expect([...faults, ...needless], log.join('\n')).toEqual([]);
 });
 

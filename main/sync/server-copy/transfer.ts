@@ -15,6 +15,7 @@ import { alike, hashesOf, NOTHING } from '../settings/agreement.ts';
 import { captureSettings, settingsOf, valuesOf } from '../settings/stored-settings.ts';
 import { sectionOf } from '../settings/synced-settings.ts';
 import { addressOf, agreedAccounts, fingerprints, isSameSignIn } from './accounts-plan.ts';
+import { copiedSettings } from './copied-settings.ts';
 import { noteAgreement } from './copy-record.ts';
 import { checkRemote, decryptRemoteVault, encryptedRemoteVault, pauseFirstArchive } from './server-copy.ts';
 import { takeAccounts } from './taken-accounts.ts';
@@ -198,7 +199,7 @@ function settlePull(profile: ProfileDocument, remote: PulledCopy): void {
   const open = accounts.filter((ours) => !isSameSignIn(ours, theirs.get(addressOf(ours)))).map(addressOf);
   noteAgreement(profile, remote, {
     accounts: agreedAccounts(syncedCopy?.agreed?.accounts ?? NOTHING, accounts, remote.accounts, open),
-    settings: reviewedSettings(profile, remote).agreed({ isReviewed: true }),
+    settings: copiedSettings(profile, remote, syncedCopy?.agreed?.settings).agreed({ isReviewed: true }),
   });
 }
 

@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto';
 import { stableJson } from '../../kit/input/json-document.ts';
-import { isSameOrder } from '../../kit/joined-order.ts';
 import type { SyncEvent } from '../lineage.ts';
+import { isSameOrder } from './joined-order.ts';
 import { type Address, isOrder, isUnder, keysIn, UNREAD, type Values } from './values.ts';
 
 export type Hashes = Readonly<Record<Address, string>>;

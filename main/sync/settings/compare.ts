@@ -1,5 +1,5 @@
-import { isSameOrder, joined, sorted } from '../../kit/joined-order.ts';
 import { type Agreement, hashOf, isSame } from './agreement.ts';
+import { isSameOrder, joined } from './joined-order.ts';
 import { ALL } from './synced-settings.ts';
 import {
   type Address,
@@ -11,7 +11,6 @@ import {
   UNREAD,
   type Values,
 } from './values.ts';
-import { mailboxOf } from './ways.ts';
 
 /** Changes for this computer and for the service, and the places where both have changed something. */
 export type Differences = { pull: Change[]; push: Change[]; open: Address[] };
@@ -107,10 +106,5 @@ function mergedOrder(address: Address, { own, theirs, agreed }: Sides): string |
   const [here, there] = [keysIn(own.get(address)), keysIn(theirs.get(address))];
   // Only the entries that all have tell who has moved one.
   const then = keysIn(agreed.remote[address]).filter((key) => there.includes(key));
-  if (isSameOrder(here, then)) return joined(there, here).join(' ');
-  // A letter only meets the rules of its mailbox. So theirs still counts for the mailboxes in which ours has moved none.
-  const mailboxes = Map.groupBy(then, (key) => mailboxOf(address, own.get(address + key)));
-  const unmoved = [...mailboxes.values()].filter((keys) => isSameOrder(here, keys));
-  const inTheirs = (keys: readonly string[]) => there.filter((key) => keys.includes(key));
-  return unmoved.reduce((order, keys) => sorted(order, inTheirs(keys)), joined(here, there)).join(' ');
+  return (isSameOrder(here, then) ? joined(there, here) : joined(here, there)).join(' ');
 }

@@ -32,9 +32,10 @@ export function twinsIn(own: Values, theirs: Values, { local, remote }: Agreemen
 
 /** Returns the readable entries of all lists that the other side doesn't have. */
 const entriesOnlyIn = (side: Values, other: Values): Entry[] =>
-  [...side].flatMap(([list, order]) => {
-    if (!isOrder(list)) return [];
-    const known = keysIn(other.get(list));
+  [...side].flatMap(([address, order]) => {
+    if (!isOrder(address)) return [];
+    const list = address.slice(0, address.indexOf('\n\n') + 1);
+    const known = keysIn(other.get(address));
     return keysIn(order).flatMap((id) => {
       const parts = known.includes(id) ? [] : [...side].filter(([address]) => isUnder(list + id, address));
       return parts.length === 0 || parts.some(([, value]) => value === UNREAD) ? [] : [{ id, list, parts }];

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../shared/records.ts';
-import { sorted } from '../../kit/joined-order.ts';
 import type { Box, Form } from './form.ts';
+import { sorted } from './joined-order.ts';
 
 /** The path of a value, its steps joined by line breaks. */
 export type Address = string;
@@ -17,9 +17,11 @@ export const stepsOf = (address: Address): string[] => address.split('\n');
 export const isUnder = (around: Address, address: Address) =>
   address.startsWith(around) && (address.length === around.length || address[around.length] === '\n');
 
-/** The last step to the order of a list, which is the keys of its entries. */
+/** The step to the orders of a list. An order is the keys of entries, for rules only of one mailbox, which is the last step. */
 const ORDER = '';
-export const isOrder = (address: Address) => address.endsWith('\n');
+export const isOrder = (address: Address) => address.includes('\n\n');
+/** A letter only meets the rules of its own mailbox. */
+const mailboxIn = (entry: unknown) => (isRecord(entry) && entry.accountId ? String(entry.accountId) : '');
 export const keysIn = (order: unknown) => (typeof order === 'string' && order ? order.split(' ') : []);
 
 const inside = (at: Address, key: string): Address => (at ? `${at}\n${key}` : key);
@@ -47,12 +49,12 @@ function valuesAt(at: Address, form: Form, stored: unknown): Change[] {
   }
   const entries = entriesIn(form, stored);
   if (!entries || !isWhole(form, stored)) throw new Error('Another version has written this.');
-  const seen = new Set<string>();
+  const seen = new Map<string, unknown>();
   const values = entries.flatMap(([key, entry]) => {
     const inner = key === undefined ? undefined : form.at(key);
     // Of two entries with one key the first counts.
     if (key === undefined || !inner || seen.has(key)) return [];
-    seen.add(key);
+    seen.set(key, entry);
     if (entry === undefined || entry === usualAt(form, key)) return [];
     try {
       return valuesAt(inside(at, key), inner, entry);
@@ -61,8 +63,8 @@ function valuesAt(at: Address, form: Form, stored: unknown): Change[] {
       return [[inside(at, key), UNREAD] as const];
     }
   });
-  const isInOrder = form.isOrdered && seen.size > 0;
-  return isInOrder ? [...values, [`${at}\n${ORDER}`, [...seen].join(' ')]] : values;
+  const orders = Map.groupBy(form.isOrdered ? seen.keys() : [], (key) => mailboxIn(seen.get(key)));
+  return [...values, ...[...orders].map(([of, keys]): Change => [`${at}\n${ORDER}\n${of}`, keys.join(' ')])];
 }
 
 /** A change inside a record or list. */
@@ -117,8 +119,10 @@ function changedEntries(
   for (const [index, [key = index, entry]] of entries.entries()) if (!next.has(key)) next.set(key, entry);
   for (const [key, parts] of Map.groupBy(changes, ([[key = '']]) => key)) {
     if (form.isOrdered && key === ORDER) {
-      const order = sorted([...next.keys()], keysIn(parts.at(-1)?.[1]));
-      next = new Map(order.map((key) => [key, next.get(key)]));
+      for (const [[, mailbox], order] of parts) {
+        const own = keysIn(order).filter((key) => mailboxIn(next.get(key)) === mailbox);
+        next = new Map(sorted([...next.keys()], own).map((key) => [key, next.get(key)]));
+      }
       continue;
     }
     const inner = form.at(key);

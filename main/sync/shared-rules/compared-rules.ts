@@ -1,9 +1,13 @@
 import { liveConnection } from '../../../shared/accounts/account.ts';
 import { MAIL_RULE_LIMIT, type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
-import { joined } from '../../kit/joined-order.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { withRules } from '../../rules/stored-mail-rules.ts';
+import { alike, hashesOf } from '../settings/agreement.ts';
+import { compare } from '../settings/compare.ts';
+import { fields, list } from '../settings/form.ts';
+import { renamed } from '../settings/stored-settings.ts';
+import { twinsIn } from '../settings/twins.ts';
+import { readValues, withValues } from '../settings/values.ts';
 import { comparedMailboxes, listForService, serviceRules } from './rule-scopes.ts';
 import { checkedRules, type SharedMailRulesSnapshot } from './rules-client.ts';
 
@@ -46,12 +50,15 @@ export function compareRules(profile: ProfileDocument, snapshot: SharedMailRules
     cloud: sameJson(given, theirs) ? undefined : listForService(profile, snapshot, theirs, given),
     /** What the profile stores when the service has its list. */
     kept: {
-      mailRules: withRules(stored, given, (rule) => local.includes(rule) || staying.includes(rule)),
+      mailRules: mergedRules(merged, stored, own),
       mailRulesAtService: [...known.filter(({ accountId }) => !listed.has(accountId)), ...theirs],
       mailRulesCloudAccounts: Object.fromEntries(connected),
     },
   };
 }
+
+/** The rules are compared like those of the server copy: each as a whole, and the order within each mailbox. */
+const FORM = fields({ mailRules: list((rule) => rule) });
 
 /** Merges two lists. What `theirs` has changed since `before` counts, and otherwise what `own` has. */
 export function mergedRules(
@@ -59,17 +66,10 @@ export function mergedRules(
   theirs: readonly MailRule[],
   before: readonly MailRule[],
 ): MailRule[] {
-  const byId = (rules: readonly MailRule[]) => new Map(rules.map((rule) => [rule.id, rule]));
-  const [here, there, then] = [byId(withoutTwins(own, theirs)), byId(theirs), byId(before)];
-  const [ours, others] = [[...here.keys()], [...there.keys()]];
-  const ids = sameJson(others, [...then.keys()]) ? joined(ours, others) : joined(others, ours);
-  return ids.flatMap((id) => (sameJson(there.get(id), then.get(id)) ? here.get(id) : there.get(id)) ?? []);
-}
-
-/** Of equal rules that two computers have made, only theirs stays. */
-function withoutTwins(own: readonly MailRule[], theirs: readonly MailRule[]): MailRule[] {
-  const isIn = (rules: readonly MailRule[], { id }: MailRule) => rules.some((rule) => rule.id === id);
-  const unknown = theirs.filter((rule) => !isIn(own, rule));
-  const twinOf = (rule: MailRule) => unknown.find((other) => sameJson({ ...other, id: rule.id }, rule));
-  return own.map((rule) => (isIn(theirs, rule) ? rule : (twinOf(rule) ?? rule)));
+  const valuesOf = (mailRules: readonly MailRule[]) => readValues(FORM, { mailRules });
+  const there = valuesOf(theirs);
+  const agreed = alike(hashesOf(valuesOf(before)));
+  const here = valuesOf(renamed(own, twinsIn(valuesOf(own), there, agreed)));
+  const { push } = compare(here, there, agreed, { chosen: 'theirs' });
+  return (withValues(FORM, { mailRules: theirs }, push) as { mailRules: MailRule[] }).mailRules;
 }

@@ -1,3 +1,4 @@
+import { liveConnection } from '../../../shared/accounts/account.ts';
 import { type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { handedOverRules } from '../../settings/handed-over-rules.ts';
@@ -19,12 +20,12 @@ declare module '../../profile/profile-document.ts' {
  */
 export function comparedMailboxes(profile: ProfileDocument): Map<string, string> {
   const { accounts, sync, mailRulesCloudAccounts = {} } = profile;
-  const own = accounts.flatMap(({ id, cloudConnection: connection }) => {
-    if (!connection || connection.ownerId !== sync?.userId) return [];
-    const isOver = connection.status === 'disconnected' && mailRulesCloudAccounts[id] !== connection.id;
-    return isOver ? [] : [[id, connection.id] as const];
+  const connected = accounts.flatMap((account) => {
+    const connection = liveConnection(account);
+    const id = connection?.ownerId === sync?.userId ? connection?.id : mailRulesCloudAccounts[account.id];
+    return id ? [[account.id, id] as const] : [];
   });
-  return new Map(own);
+  return new Map(connected);
 }
 
 /** Returns the rules that this computer applies, without those that are on their way to the service. */
