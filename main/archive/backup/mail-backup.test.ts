@@ -1,5 +1,5 @@
 import { readdirSync } from 'node:fs';
-import { mkdtemp, readdir, readFile, rm, truncate, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join, relative, sep } from 'node:path';
 import { Readable } from 'node:stream';
@@ -10,6 +10,7 @@ import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
 import { testAccount } from '../../../tests/test-account.ts';
 import type { MailArchiveView } from '../view/mail-archive-view.ts';
 import { createMailBackup } from './mail-backup.ts';
+import { exportBackup } from './mail-backup-export.ts';
 import { restoreBackup } from './mail-backup-restore.ts';
 import { createUnfinishedBackup } from './unfinished-backup.ts';
 
@@ -41,6 +42,8 @@ const mail: Pick<MailArchiveView, 'withRawMessages'> = {
     }
   },
 };
+const account = async (id: string) =>
+  testAccount({ email: `${id}@velmora.test`, password: '' }, { host: '', port: 1 });
 const backup = createMailBackup({
   mail,
   unfinished,
@@ -48,7 +51,7 @@ const backup = createMailBackup({
     save: async () => join(folder, 'mail.velmora-mail'),
     open: async ({ directory }) => [directory ? folder : join(folder, 'mail.velmora-mail')],
   },
-  account: async (id) => testAccount({ email: `${id}@velmora.test`, password: '' }, { host: '', port: 1 }),
+  account,
 });
 
 async function filesIn(directory: string): Promise<string[]> {
@@ -135,34 +138,23 @@ test('a message of unexpected length stops the export and keeps the earlier back
 
 test('the next start removes what a killed export or restore has left', async () => {
   await backup.exportMailBackup({ messages, passphrase });
-  const path = join(folder, 'mail.velmora-mail');
   let left: string[] = [];
   const kill = () => {
     left = readdirSync(folder).filter((name) => name.startsWith('.'));
     throw new Error('killed');
   };
-  const restoring = restoreBackup(path, passphrase, async () => folder, kill, unfinished.note);
-  await expect(restoring).rejects.toThrow('killed');
-  const { unfinishedBackup = '' } = await profile.load();
-  expect(left).toEqual([basename(unfinishedBackup)]);
-
-  const { withRawMessages } = mail;
-  const killed = Promise.withResolvers<void>();
-  const begun = Promise.withResolvers<void>();
-  mail.withRawMessages = async () => {
-    begun.resolve();
-    return killed.promise;
-  };
-  const exporting = backup.exportMailBackup({ messages, passphrase });
-  await begun.promise;
-  const { unfinishedBackup: hidden = '' } = await profile.load();
-  expect((await readdir(folder)).sort()).toEqual([basename(hidden), 'mail.velmora-mail']);
-  killed.reject(new Error('killed'));
-  await expect(exporting).rejects.toThrow('killed');
-  mail.withRawMessages = withRawMessages;
-  // A killed program no longer holds the file, but has neither removed nor forgotten it.
-  await writeFile(hidden, '');
-  await unfinished.note(hidden);
-  await createUnfinishedBackup(profile).remove();
-  expect(await readdir(folder)).toEqual(['mail.velmora-mail']);
+  const killed = { account, mail: { withRawMessages: async () => kill() } };
+  const path = join(folder, 'mail.velmora-mail');
+  for (const run of [
+    () => exportBackup(killed, [messages], path, passphrase, unfinished.note),
+    () => restoreBackup(path, passphrase, async () => folder, kill, unfinished.note),
+  ]) {
+    await expect(run()).rejects.toThrow('killed');
+    const { unfinishedBackup = '' } = await profile.load();
+    expect(left).toEqual([basename(unfinishedBackup)]);
+    // This run has removed it, which a killed program can't.
+    await mkdir(unfinishedBackup);
+    await createUnfinishedBackup(profile).remove();
+    expect(await readdir(folder)).toEqual(['mail.velmora-mail']);
+  }
 });
