@@ -11,7 +11,7 @@ export type Refusal =
   | 'for now'
   /** The server can't do this or doesn't allow it. A retry won't help, but other requests work. */
   | 'request'
-  /** The server can't read or deliver this letter at present, only the others. */
+  /** The server can't read or take this letter at present. Other letters work. */
   | 'letter';
 
 /** Returns undefined if no mail server has refused anything. */
@@ -101,8 +101,8 @@ function smtpRefusal(error: object): Refusal | undefined {
   const reply = Number(responseCode);
   if (!(reply >= 400 && reply <= 599)) return isSignIn ? 'sign-in' : undefined;
   const text = String(message);
-  if (isLimit(text) || reply === 421 || (isSignIn && (reply < 500 || SIGN_IN_LIMIT.test(text))))
-    return 'for now';
-  if (isSignIn) return 'sign-in';
+  // With 421 the server ends the connection.
+  if (reply === 421 || isLimit(text)) return 'for now';
+  if (isSignIn) return reply < 500 || SIGN_IN_LIMIT.test(text) ? 'for now' : 'sign-in';
   return reply < 500 ? 'letter' : 'request';
 }

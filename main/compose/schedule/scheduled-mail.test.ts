@@ -246,6 +246,12 @@ test('a letter that its server refuses for now is tried again, and the later one
   pass(1 / 3);
   await program.tick();
   expect(sent).toEqual(['a', 'b', 'a']);
+  // The user has corrected the address.
+  await program.cancelScheduledMail('a');
+  await add('a', 1 / 60);
+  pass(1 / 30);
+  await program.tick();
+  expect(sent).toEqual(['a', 'b', 'a', 'a']);
 });
 
 test('a letter refused because of the sign-in is sent as soon as the server accepts one', async () => {

@@ -32,9 +32,9 @@ const MAX_HISTORY = 20;
 const MAX_AHEAD_MS = 366 * 24 * 60 * 60 * 1000;
 const MAX_SUBJECT = 160;
 const MAX_NOTE = 1_000;
-/** The pause between two tries to reach a server. */
-const PAUSE_MS = 60_000;
-/** The pause after a refused sign-in or letter. Each try reads the whole letter, and the refusal may last for days. */
+/** How long all letters of a mailbox wait after its server could not be reached, or has limited the sending. */
+const UNREACHED_PAUSE_MS = 60_000;
+/** How long a letter waits after the server has refused it or its sign-in. The refusal may last for days. */
 const REFUSED_PAUSE_MS = 15 * 60_000;
 /** The program ends after five seconds at the latest, and the profile still has to be saved then. */
 const STOP_MS = 2_000;
@@ -60,20 +60,19 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
   let running: Promise<void> | undefined;
   let answer: Promise<void> | undefined;
   const stopping = new AbortController();
-  /** The time of the last try for accounts whose server could not be reached or has refused the sign-in, and for refused letters. */
-  const triedAt = new Map<string, number>();
+  /** The times of the last failures, by account and by draft. */
+  const unreachedAt = new Map<string, number>();
+  const refusedAt = new Map<string, number>();
   /** The last status of each letter that the page was told. */
   const shownStatus = new Map<string, ScheduledMailView['status']>();
 
   /** Returns the first letter that is due, or whose move to the sync service has failed. */
   function nextOf(profile: ProfileDocument): ScheduledMailItem | undefined {
-    const isRested = (id: string, pause: number) =>
-      isPauseOver((triedAt.get(id) ?? -Infinity) + pause, pause);
-    const isNext = (item: ScheduledMailItem) => {
-      if (!isDue(item)) return isStranded(profile, item);
-      const pause = item.refusedSignIn ? REFUSED_PAUSE_MS : PAUSE_MS;
-      return isRested(item.accountId, pause) && isRested(item.draftId, REFUSED_PAUSE_MS);
-    };
+    const isNext = (item: ScheduledMailItem) =>
+      isDue(item)
+        ? hasWaited(UNREACHED_PAUSE_MS, unreachedAt.get(item.accountId)) &&
+          hasWaited(REFUSED_PAUSE_MS, refusedAt.get(item.draftId))
+        : isStranded(profile, item);
     const next = profile.scheduledMail?.filter(isNext) ?? [];
     return next.sort((one, other) => Date.parse(one.sendAt) - Date.parse(other.sendAt))[0];
   }
@@ -98,19 +97,22 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
     } catch (error) {
       const reason = mailError(error);
       const refusal = refusalOf(error);
-      const isSignIn = refusal === 'sign-in';
-      const isLetter = refusal === 'letter';
-      if (!isSignIn && !isLetter && !isUnreached(error) && refusal !== 'for now') {
-        const advice = 'Проверьте папку «Отправленные» перед повторной отправкой.';
-        // The folder can't tell whether an unconfirmed letter has arrived. Its reason says who can.
-        return ended('attention', reason, errorCode(error) !== UNCONFIRMED_CODE && advice);
+      if (refusal === 'letter') {
+        refusedAt.set(draftId, Date.now());
+        return ended('pending', reason);
       }
-      triedAt.set(isLetter ? draftId : accountId, Date.now());
-      if (isSignIn) {
+      if (refusal === 'sign-in') {
+        refusedAt.set(draftId, Date.now());
         const advice = 'Письмо уйдёт, когда вход в ящик будет обновлён.';
         return { ...ended('attention', reason, advice), refusedSignIn: true as const };
       }
-      return ended('pending', reason, !refusal && 'Письмо уйдёт, когда появится связь.');
+      if (refusal === 'for now' || isUnreached(error)) {
+        unreachedAt.set(accountId, Date.now());
+        return ended('pending', reason, !refusal && 'Письмо уйдёт, когда появится связь.');
+      }
+      const advice = 'Проверьте папку «Отправленные» перед повторной отправкой.';
+      // The folder can't tell whether an unconfirmed letter has arrived. Its reason says who can.
+      return ended('attention', reason, errorCode(error) !== UNCONFIRMED_CODE && advice);
     }
   }
 
@@ -148,7 +150,10 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
       return running;
     },
     /** Called when the network may be back, or an account has changed. */
-    retryNow: () => triedAt.clear(),
+    retryNow(): void {
+      unreachedAt.clear();
+      refusedAt.clear();
+    },
     /**
      * Resolves when no scheduled letter is being sent. A letter that still waits for its server is given up until the
      * next start, because a kill during the sending would leave it in doubt.
@@ -187,6 +192,7 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
           profile.scheduledMail = [item, ...items];
           return item;
         });
+        refusedAt.delete(id);
         shownStatus.set(id, added.status);
         return added;
       },
@@ -209,6 +215,7 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
           Object.assign(item, { sendAt: target, scheduleRevision: revision + 1 });
           delete item.note;
         });
+        refusedAt.delete(draftId);
       },
     } satisfies Partial<OperationTable>,
 
@@ -233,6 +240,8 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
     },
   };
 }
+
+const hasWaited = (pause: number, since = -Infinity) => isPauseOver(since + pause, pause);
 
 const ended = (status: ScheduledMailItem['status'], ...notes: (string | false | undefined)[]) => ({
   status,

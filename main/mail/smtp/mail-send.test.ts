@@ -245,7 +245,6 @@ test.each([
   ['AUTH', '454 4.7.0 Temporary authentication failure', 'временно не принимает вход'],
   ['AUTH', '535 5.7.8 Username and Password not accepted', 'Проверьте имя пользователя, пароль'],
   ['MAIL', '550 5.4.5 Daily user sending limit exceeded.', 'ограничил отправку'],
-  ['MAIL', '552 5.3.4 Message size exceeds fixed limit', 'превышает допустимый размер'],
   ['.', '552 5.3.4 Your message exceeded our message size limits.', 'отклонил письмо'],
 ] as const)('the answer to "%s" "%s" has a message of its own', async (moment, answer, text) => {
   await using refusing = await startScriptedSmtp(moment, answer);

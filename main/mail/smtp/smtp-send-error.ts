@@ -129,7 +129,7 @@ function failedStage(account: DirectAccount, failure: Failure, handedOver?: Hand
   }
   if (command === 'MAIL FROM') {
     const reason =
-      replyCode === 552 || (code === 'EMESSAGE' && !isRefusal)
+      code === 'EMESSAGE' && !isRefusal
         ? 'Письмо превышает допустимый размер для этого сервера.'
         : 'Сервер не принял отправителя. Проверьте разрешение на отправку с этого адреса.';
     return { stage: 'отправитель', reason };
