@@ -29,7 +29,10 @@ export class IndexDatabase {
     this.isDateOrdered = isDateOrdered;
     this.#database = openLoggedDatabase(path);
     try {
+      // SQLite notes how to undo each statement. Without `temp_store`, most transactions do so in a new temporary file,
+      // which slows the download down and adds 8 % to what it writes to the disk.
       this.#database.exec(`
+        PRAGMA temp_store = MEMORY;
         PRAGMA synchronous = FULL;
         PRAGMA foreign_keys = ON;
         PRAGMA wal_autocheckpoint = ${LOG_PAGES};
