@@ -45,14 +45,21 @@ test('one sign-in serves all requests and changes, and never returns an outdated
   expect(await signIns()).toBe(2);
 });
 
-test('where a sign-in takes long, the first requests share one', async () => {
+test.each([
+  { first: 'takes long', canConnect: () => setTimeout(1_500) },
+  { first: 'never ends', canConnect: () => new Promise<void>(() => {}) },
+])('if the first sign-in $first, the waiting requests share one', async ({ canConnect }) => {
+  let isFirst = true;
   const createImap: typeof createImapClient = (settings, provider) => {
     const client = createImapClient(settings, provider);
-    const connect = () => setTimeout(1_500).then(() => client.connect());
+    const connect = isFirst ? () => canConnect().then(client.connect) : client.connect;
+    isFirst = false;
     return Object.create(client, { connect: { value: connect } });
   };
   const mail = createMailService({ createImap });
   const account = testAccount(user, server);
+  const first = mail.listMessages(account, page);
+  first.catch(() => {});
   await Promise.all([
     mail.listFolders(account),
     mail.getInboxUnreadCount(account),

@@ -10,7 +10,7 @@ const KEPT_MS = 3 * 60_000;
 const USUAL_CONNECTIONS = 3;
 /** How long to wait before opening another connection. Most commands finish sooner than a new sign-in. */
 const SHORT_PATIENCE_MS = 250;
-/** How long to wait for the first sign-in, so that a wrong password is tried only once. Servers delay that answer. */
+/** How long to wait for a first sign-in, so that a wrong password is tried only once. Servers delay that answer. */
 const SIGN_IN_MS = 3_000;
 /** How long to wait for a connection if the mailbox already has the usual number. */
 const PATIENCE_MS = 1_000;
@@ -75,8 +75,8 @@ class MailboxConnections {
   /** Whether the server has refused another connection. */
   #isLimited = false;
   #hasEnded = false;
-  /** The others wait for the first sign-in, and then as long again: its connection is usually free before another is there. */
-  #freeBy = 0;
+  /** Until then the others wait for the connection of the first sign-in. */
+  #firstIsFreeAt = 0;
   readonly #refused: RefusedSignIns;
 
   constructor(refused: RefusedSignIns) {
@@ -89,7 +89,7 @@ class MailboxConnections {
     for (;;) {
       const kept = await this.#takeResting(signIn, isForChange);
       if (kept) return this.#lend(kept, signIn.identity, true);
-      const patience = Math.max(began + this.#patience, this.#freeBy) - performance.now();
+      const patience = Math.max(began, this.#firstIsFreeAt) + this.#patience - performance.now();
       if (this.#connections.size > 0 && patience > 0) {
         await this.#oneIsFree(patience, signIn.signal);
         continue;
@@ -117,7 +117,6 @@ class MailboxConnections {
   }
 
   get #patience(): number {
-    if (this.#openCount === 0) return SIGN_IN_MS;
     if (this.#connections.size < this.#most) return SHORT_PATIENCE_MS;
     return this.#isLimited ? LIMIT_PATIENCE_MS : PATIENCE_MS;
   }
@@ -165,12 +164,14 @@ class MailboxConnections {
     const client = create();
     this.#connections.add(client);
     const began = performance.now();
+    if (this.#openCount === 0) this.#firstIsFreeAt = began + SIGN_IN_MS;
     try {
       this.#refused.check(credentials);
       await closedBy(signal, client, () => client.connect());
       this.#refused.note(credentials);
       if (this.#openCount === 1) {
-        this.#freeBy = 2 * performance.now() - began;
+        // Another sign-in takes as long as this one, and most commands finish sooner.
+        this.#firstIsFreeAt = 2 * performance.now() - began;
         for (const wake of this.#waiting) wake();
       }
       signal?.throwIfAborted();
