@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { findChromium } from '../../main/shell/linux/find-chromium.ts';
 import { buildPageIfOlder } from '../../tools/page-build/build-page.ts';
-import { callBridge, type StandIns, startProgram } from '../../tools/sandbox/window-access.ts';
+import { accessWindow, callBridge, type StandIns, startProgram } from '../../tools/sandbox/window-access.ts';
 import { startDesktopSession } from '../desktop/desktop-session.ts';
 import { answerKeyringPrompt, findKeyringPrompt } from '../desktop/keyring-prompt.ts';
 import { startVirtualDisplay } from '../desktop/virtual-display.ts';
@@ -15,6 +15,8 @@ import { startOwned, temporaryFolder } from '../owned-process.ts';
 import { serveLocally } from '../serve-locally.ts';
 
 const MAIN = join(import.meta.dirname, '../../main/main.ts');
+/** The program with a window that tests can inspect. */
+const INSPECTED = join(import.meta.dirname, '../../tools/sandbox/program.ts');
 const folder = temporaryFolder('profiles');
 let display: Awaited<ReturnType<typeof startVirtualDisplay>>;
 
@@ -30,6 +32,13 @@ afterAll(async () => {
 function start(profile: string, env: NodeJS.ProcessEnv = { DISPLAY: display.name }) {
   const environment = { ...process.env, VELMORA_PROFILE: join(folder.path, profile), ...env };
   return startOwned(process.execPath, [MAIN], environment);
+}
+
+/** Starts the program on a system that these shell commands have changed, only for the program itself. */
+function startOn(commands: string, env: NodeJS.ProcessEnv, script = MAIN) {
+  const asRoot = ['--mount', '--map-root-user', 'sh', '-c', `${commands} && exec "$@"`, 'sh'];
+  const environment = { ...process.env, DISPLAY: display.name, ...env };
+  return startOwned('unshare', [...asRoot, process.execPath, script], environment);
 }
 
 /** Asks xdotool about the windows on the display and returns its output by lines. */
@@ -157,41 +166,36 @@ test('the window also opens when the disk is full, and a killed program leaves n
   expect(await readdir(memory)).toEqual([]);
 });
 
-test('the window opens and zooms with a browser that may read neither the profile nor the program', async () => {
-  const profile = join(folder.path, 'closed');
-  const runtime = join(folder.path, 'runtime');
+test('the window opens and zooms with a browser that is a snap, to which the profile and the program are closed', async () => {
+  // As on Ubuntu, the browser is a link to the program that starts all snaps, each in a system of its own.
   const snap = join(folder.path, 'snap');
-  // As on Ubuntu, where the browser is a link to the program that starts all snaps, each in a world of its own.
-  const close =
-    'for closed in "$VELMORA_PROFILE" main; do mount -t tmpfs -o ro tmpfs "$closed" || exit; done; exec "$0" "$@"';
-  const start = `exec unshare --map-current-user --keep-caps --mount sh -c '${close}' "${findChromium()}" "$@"`;
-  await writeFile(snap, `#!/bin/sh\n${start}\n`, { mode: 0o755 });
-  await symlink(snap, join(folder.path, 'chromium'));
-  const { page, stop } = await startProgram({
-    ...process.env,
-    DISPLAY: display.name,
-    VELMORA_PROFILE: profile,
-    VELMORA_CHROMIUM: join(folder.path, 'chromium'),
-    XDG_RUNTIME_DIR: runtime,
+  const browser = join(folder.path, 'chromium');
+  const close = ['"$VELMORA_PROFILE"', '"$PWD"'].map((closed) => `mount -t tmpfs -o ro tmpfs ${closed}`);
+  const open = `${close.join(' && ')} && TMPDIR=/tmp exec "$0" "$@"`;
+  await writeFile(snap, `#!/bin/sh\nexec unshare --mount sh -c '${open}' ${findChromium()} "$@"\n`, {
+    mode: 0o755,
   });
-  onTestFinished(stop);
+  await symlink(snap, browser);
+  const startSnap = (system: string) =>
+    startOn(system, { VELMORA_PROFILE: join(folder.path, 'closed'), VELMORA_CHROMIUM: browser }, INSPECTED);
+
+  const outside = startSnap('mount -t tmpfs -o ro tmpfs /run');
+  expect(await outside.ended).toEqual([1, null]);
+  expect(outside.errors()).toContain('Нет папки /run/user/0');
+
+  const program = startSnap('mount -t tmpfs tmpfs /run && mkdir -p /run/user/0');
+  onTestFinished(program.stop);
+  const { page } = await accessWindow(program);
   const width = await page.evaluate(() => innerWidth);
   // The page sets its own zoom while it starts.
   await expect.poll(() => page.evaluate('velmora.setInterfaceScale(125), innerWidth')).toBe(width / 1.25);
-  await stop();
-  expect(await readdir(join(runtime, 'snap.chromium'))).toEqual([]);
 });
 
 test('if private windows are forbidden, the window stores nothing on the disk or stays closed', async () => {
   const forbid =
     'mount -t tmpfs tmpfs /etc/chromium && mkdir -p /etc/chromium/policies/managed && echo \'{"IncognitoModeAvailability":1}\' > /etc/chromium/policies/managed/forbidden.json';
-  const startUnder = (setting: string) =>
-    startOwned(
-      'unshare',
-      ['--mount', '--map-root-user', 'sh', '-c', `${setting} && exec "$@"`, 'sh', process.execPath, MAIN],
-      { ...process.env, DISPLAY: display.name, VELMORA_PROFILE: join(folder.path, 'forbidden') },
-    );
-  const program = startUnder(forbid);
+  const env = { VELMORA_PROFILE: join(folder.path, 'forbidden') };
+  const program = startOn(forbid, env);
   onTestFinished(program.stop);
   // The program's own file there holds the widths of the panes and similar values.
   const kept = async () =>
@@ -201,7 +205,7 @@ test('if private windows are forbidden, the window stores nothing on the disk or
   await program.ended;
 
   // Too little for the browser's files. With much less, the browser itself doesn't start on every system.
-  const withoutMemory = startUnder(`${forbid} && mount -t tmpfs -o size=3m tmpfs /dev/shm`);
+  const withoutMemory = startOn(`${forbid} && mount -t tmpfs -o size=3m tmpfs /dev/shm`, env);
   onTestFinished(withoutMemory.stop);
   await vi.waitUntil(() => withoutMemory.errors().includes('Администратор запретил браузеру приватные окна'));
   // The window with this message closes with the program.

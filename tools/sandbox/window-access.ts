@@ -1,15 +1,21 @@
 import { createInterface } from 'node:readline';
 import { chromium, type Page } from 'playwright';
 import type { OperationName, OperationTable } from '../../shared/bridge/operations.ts';
+import type { OwnedProcess } from '../../tests/owned-process.ts';
 import type { ServersHere } from '../../tests/stand-ins/program-access.ts';
 import { startOwnedProgram } from '../owned-program.ts';
 
 /** The addresses of the stand-ins for the sync service, Google and Outlook's servers. */
 export type StandIns = { sync: string; google: string; outlook: ServersHere };
 
-/** Starts the program and connects to its window as soon as the page can call `velmora`. */
 export async function startProgram(env: NodeJS.ProcessEnv, standIns?: StandIns) {
-  const program = await startOwnedProgram('sandbox/program.ts', env, standIns && [JSON.stringify(standIns)]);
+  return accessWindow(
+    await startOwnedProgram('sandbox/program.ts', env, standIns && [JSON.stringify(standIns)]),
+  );
+}
+
+/** Connects to the window of a started `program.ts` as soon as the page can call `velmora`. */
+export async function accessWindow(program: OwnedProcess) {
   void program.ended.then(() => {
     if (program.errors()) console.error(`The program's errors:\n${program.errors()}`);
   });

@@ -1,10 +1,9 @@
-import { mkdir, mkdtemp, readdir, realpath, rm, statfs, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { basename, join } from 'node:path';
+import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { UserError } from '../../../shared/user-error.ts';
-import { isOutOfSpace } from '../../kit/files/storage-failure.ts';
 import { profileUnusable } from '../desktop-failures.ts';
+import { createBrowserFolder } from './browser-folder.ts';
 import { type DevToolsPipe, type DevToolsSession, startBrowser } from './devtools-pipe.ts';
 import { findChromium } from './find-chromium.ts';
 
@@ -63,18 +62,11 @@ const UNUSED_FEATURES = [
   'SitePerProcess',
 ];
 
-/** The directory of the browser's folders, and the beginning of their names. */
-type Place = { directory: string; prefix: string };
-const MEMORY: Place = { directory: '/dev/shm', prefix: 'velmora-mail-' };
-/** Three times the size of what the browser writes. */
-const BROWSER_BYTES = 4 * 1024 * 1024;
-/** The type number of a file system in memory. */
-const TMPFS = 0x01021994;
 /** Long enough to read the browser from a slow disk. */
 const START_TIMEOUT = 60_000;
 
 export type LaunchedBrowser = DevToolsPipe & {
-  /** The directory of its files, which it can read wherever it comes from. */
+  /** The folder of its files. A browser that is a snap can read hardly any other. */
   folder: string;
   page: {
     id: string;
@@ -95,20 +87,21 @@ export async function launchBrowser(
     );
   }
   const path = findChromium(options.env);
-  const place = await findPlace(options);
-  const folder = await prepareFolder(place, options.zoom ?? 1).catch((cause: unknown) => {
-    throw profileUnusable(options.directory, cause);
+  const { folder, isInMemory } = await createBrowserFolder({ ...options, browser: path });
+  await writePreferences(folder, options.zoom ?? 1).catch((cause: unknown) => {
+    throw profileUnusable(folder, cause);
   });
   const env = {
     ...options.env,
     // On a full disk, the browser would end because it can't write its temporary files.
-    ...(place.directory === MEMORY.directory && { TMPDIR: folder }),
+    ...(isInMemory && { TMPDIR: folder }),
     // In this mode the browser takes the language of its own texts, such as the format of date fields, only from the
     // environment.
     LANGUAGE: 'ru',
-    // Prevents crash reports. They contain the page's memory, with the open letter, and would stay in the user's own
-    // browser folder. The browser's switches against crash reports don't prevent this, or break the browser.
-    CHROME_CONFIG_HOME: '/dev/null',
+    // Prevents crash reports, which can't be written there. They contain the page's memory, with the open letter, and
+    // would stay in the user's own browser folder. The browser's switches against crash reports don't prevent this, or
+    // break the browser.
+    BREAKPAD_DUMP_LOCATION: '/proc',
   };
   const browser = startBrowser(path, browserArguments(folder, options), env);
   options.onStarted?.();
@@ -184,67 +177,6 @@ function browserArguments(folder: string, options: BrowserOptions): string[] {
   ];
 }
 
-/** Chooses the place for the browser's files. On a full disk they are kept in memory, so that mail can still be read. */
-async function findPlace({ directory, inMemory, env }: BrowserOptions): Promise<Place> {
-  const onDisk = { directory, prefix: 'browser-' };
-  await removeLeftFolders(onDisk);
-  const memory = await findMemory(env);
-  if ((await foldersIn(memory)).length > 0) await removeLeftFolders(placeIn(memory, directory));
-  const haveRoom = await Promise.all([directory, tmpdir()].map(hasRoom));
-  const isOnDisk = memory === MEMORY && !inMemory && !haveRoom.includes(false);
-  return isOnDisk ? onDisk : placeIn(memory, directory);
-}
-
-/**
- * On Ubuntu the browser is a snap, a link to the program that starts all snaps. Hidden folders and the real /tmp are
- * closed to it. What it shares with the user's other programs is here, also in memory.
- */
-async function findMemory(env: NodeJS.ProcessEnv): Promise<Place> {
-  const browser = findChromium(env);
-  const program = await realpath(browser).catch(() => browser);
-  if (basename(program) !== 'snap') return MEMORY;
-  const ofUser = env.XDG_RUNTIME_DIR ?? `/run/user/${process.getuid?.()}`;
-  return { ...MEMORY, directory: join(ofUser, 'snap.chromium') };
-}
-
-/** All programs share this directory, so the name identifies the profile. */
-function placeIn(memory: Place, directory: string): Place {
-  // Loaded only here, because it would delay every window by 6 ms.
-  const { hash } = process.getBuiltinModule('node:crypto');
-  return { ...memory, prefix: `${memory.prefix}${hash('sha256', directory).slice(0, 16)}-` };
-}
-
-async function removeLeftFolders(place: Place): Promise<void> {
-  const left = await foldersIn(place);
-  await Promise.allSettled(left.map((path) => rm(path, { recursive: true, force: true })));
-}
-
-async function foldersIn({ directory, prefix }: Place): Promise<string[]> {
-  const names = await readdir(directory).catch(() => []);
-  return names.filter((name) => name.startsWith(prefix)).map((name) => join(directory, name));
-}
-
-async function hasRoom(directory: string): Promise<boolean> {
-  try {
-    await mkdir(directory, { recursive: true, mode: 0o700 });
-    const { bavail, bsize } = await statfs(directory);
-    return bavail * bsize >= BROWSER_BYTES;
-  } catch (error) {
-    return !isOutOfSpace(error);
-  }
-}
-
-/** Returns whether the browser's files fit into a file system that is certainly in memory. */
-export async function hasRoomInMemory(env: NodeJS.ProcessEnv): Promise<boolean> {
-  const { directory } = await findMemory(env);
-  const { type, bavail, bsize } = await statfs(directory).catch(() => ({
-    type: 0,
-    bavail: 0,
-    bsize: 0,
-  }));
-  return type === TMPFS && bavail * bsize >= BROWSER_BYTES;
-}
-
 /** The directories for administrators' rules for the installed browser. */
 const POLICIES = ['/etc/chromium', '/etc/chromium-browser', '/etc/opt/chrome'].map((path) =>
   join(path, 'policies'),
@@ -257,10 +189,7 @@ export async function hasPolicies(): Promise<boolean> {
   return lists.flat().some((entry) => !entry.isDirectory());
 }
 
-/** Creates a new folder for each start, because a killed browser may leave a locked one. */
-async function prepareFolder({ directory, prefix }: Place, zoom: number): Promise<string> {
-  await mkdir(directory, { recursive: true, mode: 0o700 });
-  const folder = await mkdtemp(join(directory, prefix));
+async function writePreferences(folder: string, zoom: number): Promise<void> {
   await mkdir(join(folder, 'Default'));
   // Zoom levels are steps of 20 percent on a logarithmic scale.
   const preferences = {
@@ -275,7 +204,6 @@ async function prepareFolder({ directory, prefix }: Place, zoom: number): Promis
     partition: { default_zoom_level: { x: Math.log(zoom) / Math.log(1.2) } },
   };
   await writeFile(join(folder, 'Default', 'Preferences'), JSON.stringify(preferences));
-  return folder;
 }
 
 /** Returns a function that returns the last line of the browser's error output. */

@@ -4,8 +4,10 @@ import { waitAtMost } from '../../kit/waiting/wait-at-most.ts';
 import type { DesktopWindow, PageFrame, WindowOptions } from '../desktop-shell.ts';
 import { PAGE_HOST } from '../desktop-shell.ts';
 import { pageLoaded, pageNotLoaded, windowClosed } from '../page-patience.ts';
-import { type BrowserOptions, hasPolicies, hasRoomInMemory, launchBrowser } from './browser-launch.ts';
+import { hasRoomInMemory } from './browser-folder.ts';
+import { type BrowserOptions, hasPolicies, launchBrowser } from './browser-launch.ts';
 import type { DevToolsSession } from './devtools-pipe.ts';
+import { findChromium } from './find-chromium.ts';
 import { prepareFrameProcesses } from './frame-processes.ts';
 import { guardPage } from './page-guards.ts';
 import { answerPageRequests, pageAddress } from './page-requests.ts';
@@ -190,9 +192,9 @@ async function launchPrivately(options: BrowserOptions): ReturnType<typeof launc
   }
   browser.process.kill('SIGKILL');
   await browser.ended;
-  if (await hasRoomInMemory(options.env)) return launchBrowser({ ...options, inMemory: true });
+  if (await hasRoomInMemory(findChromium(options.env))) return launchBrowser({ ...options, inMemory: true });
   throw new UserError(
-    'Администратор запретил браузеру приватные окна. Обычное окно оставило бы на диске тексты ваших писем, а в памяти (/dev/shm) для него нет места, поэтому программа не открылась.',
+    'Администратор запретил браузеру приватные окна. Обычное окно оставило бы на диске тексты ваших писем, а в памяти для него нет места, поэтому программа не открылась.',
   );
 }
 

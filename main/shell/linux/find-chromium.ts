@@ -2,8 +2,9 @@ import { accessSync, constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { UserError } from '../../../shared/user-error.ts';
 
-const NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'];
-/** Not on every PATH. On Ubuntu "chromium-browser" is a script that starts the browser from here. */
+/** On Ubuntu "chromium-browser" only starts the snap "chromium", or asks to install it. */
+const NAMES = ['chromium', 'google-chrome-stable', 'google-chrome', 'chromium-browser'];
+/** On Ubuntu the browser is here, also if PATH doesn't include it. */
 const SNAPS = '/snap/bin';
 
 /** Returns the browser for the window: VELMORA_CHROMIUM if set, otherwise the first one on PATH. */

@@ -18,7 +18,7 @@ export function createPageZoom({ browser, session, folder }: LaunchedBrowser, st
       'Target.targetCreated',
       ({ targetInfo }) => targetInfo.type === 'service_worker',
     );
-    // The browser may be unable to read the program's own folder.
+    // A browser that is a snap can't read the program's own folder.
     const path = join(folder, 'zoom-extension');
     await cp(EXTENSION, path, { recursive: true });
     await browser.send('Extensions.loadUnpacked', { path, enableInIncognito: true });
