@@ -3,7 +3,7 @@ import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { DeliveryResult, PublicDraft } from '../../shared/compose/draft.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import type { confirmStep } from '../kit/overlays/confirm.tsx';
-import { fitsLetter } from './attachment-limits.ts';
+import { fitsLetter, letterIsFull } from './attachment-limits.ts';
 import { type ComposeDraftState, composeDraftPayload, createComposeDraft } from './compose-draft.ts';
 import type { ComposeSession } from './compose-session.ts';
 import type { SourceAttachments } from './source-attachments.ts';
@@ -71,14 +71,12 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
   /** Saves the shown text as a separate letter. A refused text is one already, and is continued. */
   function saveSeparately(): Promise<PublicDraft> {
     const { draft, revision } = session.get();
-    const forward = sources?.forward();
     return bridge().saveDraft({
       ...composeDraftPayload(draft),
       id: crypto.randomUUID(),
       shared: true,
       revision: 0,
       copyFrom: { id: session.id, revision },
-      ...(forward && { forward }),
     });
   }
 
@@ -208,7 +206,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
       if (fitsLetter(attachments)) return session.edit({ attachments });
       released.push(...picked.map(({ id }) => id));
       await releaseFiles();
-      throw new Error('К письму можно прикрепить до 20 файлов общим размером до 20 МБ.');
+      throw letterIsFull();
     });
 
   const attachChosen = () =>
@@ -261,7 +259,10 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
 
   const saveCopy = () =>
     session.run('copy', async () => {
-      await saveSeparately();
+      const copy = await saveSeparately();
+      // The composer continues the copy, in case the ticked files can't be attached to it.
+      session.replace(createComposeDraft(accounts(), copy.accountId, copy), copy);
+      await sources?.attach();
       await finish('Копия черновика сохранена');
     });
 

@@ -43,7 +43,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
       isSignedIn: () => workspace.get().snapshot.sync.connected,
       initialAccountId: workspace.get().scope.accountId,
       onClose,
-      onLeft: () => void workspace.reporting(workspace.refreshStateSnapshot()),
+      onLeft: (saving) => void workspace.reporting(saving.finally(workspace.refreshStateSnapshot)),
       onSaved(notice) {
         onClose();
         if (notice) workspace.showToast(notice);

@@ -68,8 +68,9 @@ beforeEach(() => {
   };
 });
 
-function compose(options: { draft?: PublicDraft; shares?: boolean; forwards?: number } = {}) {
-  const { draft, shares = false, forwards = 0 } = options;
+type Options = { draft?: PublicDraft; shares?: boolean; forwards?: number; fileSize?: number };
+
+function compose({ draft, shares = false, forwards = 0, fileSize = 1 }: Options = {}) {
   const message = {
     ...listedMessage(5),
     text: 'Текст',
@@ -80,7 +81,7 @@ function compose(options: { draft?: PublicDraft; shares?: boolean; forwards?: nu
       index,
       filename: `${index}.pdf`,
       contentType: '',
-      size: 1,
+      size: fileSize,
     })),
   };
   const action = forwards ? ({ mode: 'forward', message } as const) : undefined;
@@ -253,14 +254,60 @@ test('a letter sent by another computer is reported as sent', async () => {
 });
 
 test('a forwarded letter takes its attachments along, but is saved only after a change', async () => {
-  const untouched = compose({ forwards: 22 });
-  expect(untouched.sources?.get().chosen.size).toBe(20);
-  await untouched.actions.close();
+  await compose({ forwards: 22 }).actions.close();
   expect([outcome, saves]).toEqual(['closed', []]);
   const { session, actions } = compose({ forwards: 2 });
   session.edit({ to: 'vera@example.org' });
   await actions.close();
   expect(saves.at(-1)).toMatchObject({ to: 'vera@example.org', forward: { indices: [0, 1] } });
+});
+
+const TOO_MUCH = 'К письму можно прикрепить до 20 файлов общим размером до 20 МБ.';
+
+test.each([
+  { forwards: 22, fileSize: 1, picked: 0, spare: [3, 21] },
+  { forwards: 6, fileSize: 5 * 1024 * 1024, picked: 0, spare: [0, 2] },
+  { forwards: 20, fileSize: 1, picked: 1, spare: [7] },
+])(
+  'a forward with more files than a letter can take waits until the user has chosen: $forwards of $fileSize bytes',
+  async ({ picked, spare, ...files }) => {
+    const { session, actions, sources } = compose(files);
+    session.edit({
+      to: 'vera@example.org',
+      attachments: Array.from({ length: picked }, () => ({ id: 'picked', filename: 'план.pdf', size: 1 })),
+    });
+    const schedule = () => actions.schedule('2100-01-01T10:00', true);
+    for (const action of [actions.send, schedule, actions.attachChosen, actions.saveDraft]) {
+      await action();
+      expect(session.get().error).toBe(TOO_MUCH);
+    }
+    expect([outcome, sources?.get().chosen.size]).toEqual([undefined, files.forwards]);
+    // Only the text was saved. No file was fetched.
+    expect(saves.map(({ to, forward }) => [to, forward])).toEqual([['vera@example.org', undefined]]);
+
+    for (const index of spare) sources?.toggle(index);
+    await actions.send();
+    expect(outcome).toBe('Письмо отправлено');
+    expect(vi.mocked(bridge.sendMessage).mock.calls[0]?.[0].attachmentIds).toHaveLength(
+      files.forwards + picked - spare.length,
+    );
+  },
+);
+
+test('after a conflict, the files of a forward can still be chosen in its copy', async () => {
+  const { session, actions, sources } = compose({ forwards: 21, shares: true });
+  const save = bridge.saveDraft;
+  bridge.saveDraft = () => Promise.reject(conflict());
+  session.edit({ text: 'Моё' });
+  await time.pass(700);
+  bridge.saveDraft = save;
+  await actions.saveCopy();
+  expect([outcome, session.get().error]).toEqual([undefined, TOO_MUCH]);
+  sources?.toggle(0);
+  await actions.saveDraft();
+  const [copy, ...later] = saves;
+  expect(copy).toMatchObject({ text: 'Моё', copyFrom: {} });
+  expect(later).toMatchObject([{ id: copy?.id, forward: { indices: { length: 20 } } }]);
 });
 
 test('ticked attachments of a forwarded letter are attached once, and offered again when removed', async () => {
@@ -287,7 +334,7 @@ test('files beyond the limits of a letter are released', async () => {
   bridge.selectAttachments = pick(1, 0);
   await actions.attachFiles();
   expect(session.get().draft.attachments).toHaveLength(20);
-  expect(session.get().error).toBe('К письму можно прикрепить до 20 файлов общим размером до 20 МБ.');
+  expect(session.get().error).toBe(TOO_MUCH);
   expect(calls).toEqual([['release', ['1-0']]]);
   actions.removeAttachment('20-0');
   await time.pass(700);

@@ -19,8 +19,8 @@ type Dependencies = {
   initialAccountId: string | undefined;
   onClose: () => void;
   onSaved: (notice?: string) => void;
-  /** Called when the composer was closed from outside and its text has been saved. */
-  onLeft: () => void;
+  /** Called when the composer was closed from outside, with the saving of what was written. */
+  onLeft: (saving: Promise<unknown>) => void;
 };
 
 /** Creates the session, the signature, the text and the actions behind one composer. */
@@ -88,8 +88,7 @@ export function createComposer({ draft, action }: DialogRequests['compose'], dep
         window.removeEventListener('beforeunload', keepWindow);
         const isIncomplete = lacksFiles();
         if (!session.leave()) return;
-        const saving = isIncomplete && sources ? sources.attach() : session.settled();
-        void saving.then(onLeft, onLeft);
+        onLeft(isIncomplete && sources ? sources.attach() : session.settled());
       };
     },
   };

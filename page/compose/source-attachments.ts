@@ -2,33 +2,27 @@ import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { AttachmentInfo } from '../../shared/mail/message.ts';
 import { createStore } from '../kit/state/store.ts';
 import { messageRef } from '../model/message-keys.ts';
-import { fitsLetter } from './attachment-limits.ts';
+import { fitsLetter, letterIsFull } from './attachment-limits.ts';
 import type { ComposeDraftState } from './compose-draft.ts';
 import type { ComposeSession } from './compose-session.ts';
 
 export type SourceAttachments = ReturnType<typeof createSourceAttachments>;
 
-/** The attachments of a forwarded letter: those that the user ticked and those that the draft has taken over. */
+/** The attachments of a forwarded letter: those that are ticked, at first all, and those that the draft has taken over. */
 export function createSourceAttachments(message: FormattedMessage, session: ComposeSession) {
-  const fitting = attachmentsThatFit(message.attachments);
+  const all: ReadonlySet<number> = new Set(message.attachments.map(({ index }) => index));
   const { get, set, subscribe } = createStore({
-    chosen: fitting,
+    chosen: all,
     /** Maps an attachment's index to the id of its copy in the draft. */
     taken: new Map<number, string>() as ReadonlyMap<number, string>,
   });
 
-  const forward = () => {
-    const { chosen } = get();
-    return chosen.size > 0 ? { source: messageRef(message), indices: [...chosen] } : undefined;
-  };
-
   return {
     get,
     subscribe,
-    forward,
     hasChoice: () => get().chosen.size > 0,
     /** Returns whether the user has ticked or unticked any. */
-    isChanged: () => get().chosen !== fitting,
+    isChanged: () => get().chosen !== all,
     clear: () => set({ chosen: new Set() }),
     toggle: (index: number) => set({ chosen: get().chosen.symmetricDifference(new Set([index])) }),
 
@@ -40,24 +34,20 @@ export function createSourceAttachments(message: FormattedMessage, session: Comp
 
     /** Saves the draft together with the ticked files; does nothing if none are ticked. */
     async attach(): Promise<ComposeDraftState | undefined> {
-      const choice = forward();
-      if (!choice) return undefined;
-      // Fetching the files may take minutes, so the text is saved first.
+      const { chosen } = get();
+      if (chosen.size === 0) return undefined;
+      // The text is saved first: the files may be too many, and fetching them may take minutes.
       await session.save();
-      const before = session.get().draft.attachments.length;
-      const saved = await session.save({ forward: choice });
-      const added = saved.attachments.slice(before).map(({ id }) => id);
+      const { attachments } = session.get().draft;
+      const added = message.attachments.filter(({ index }) => chosen.has(index));
+      if (!fitsLetter([...attachments, ...added])) throw letterIsFull();
+      const indices = [...chosen];
+      const saved = await session.save({ forward: { source: messageRef(message), indices } });
+      const copies = saved.attachments.slice(attachments.length);
       const taken = new Map(get().taken);
-      for (const [position, index] of choice.indices.entries()) taken.set(index, added[position] ?? '');
+      for (const [position, index] of indices.entries()) taken.set(index, copies[position]?.id ?? '');
       set({ chosen: new Set(), taken });
       return saved;
     },
   };
-}
-
-/** Returns the indices of the attachments that one letter can take. */
-function attachmentsThatFit(attachments: readonly AttachmentInfo[]): ReadonlySet<number> {
-  const fitting: AttachmentInfo[] = [];
-  for (const attachment of attachments) if (fitsLetter([...fitting, attachment])) fitting.push(attachment);
-  return new Set(fitting.map(({ index }) => index));
 }
