@@ -272,20 +272,67 @@ test('visiting the empty search field changes neither the list nor the open lett
   await expect.element(button('Вернуться к списку')).not.toBeInTheDocument();
 });
 
-test('keys open one unread letter after the other, and each row stays until the focus moves on', async () => {
+test('letters just read stay in the list of unread ones for keys, menu and selection until the user leaves it', async () => {
   await page.viewport(1440, 900);
-  await open();
+  let listed = [4, 3, 2, 1].map((uid) => listedMessage(uid));
+  let tellChange = () => {};
+  let answers = 0;
+  const { listMessages } = scriptedBridge([]);
+  await open({
+    listMessages: async (query) => {
+      const answer = await listMessages(query);
+      if (query.cacheOnly) return answer;
+      answers += 1;
+      const observed = (query.verifyMessages ?? []).map(({ uid }) => {
+        const { read, starred } = listed.find((message) => message.uid === uid) ?? {};
+        const state = read === undefined ? { missing: true as const } : { read, starred: starred === true };
+        return { accountId: 'a', folder: 'INBOX', uidValidity: '7', uid, ...state };
+      });
+      return { ...answer, messages: listed.filter(({ read }) => !(query.unreadOnly && read)), observed };
+    },
+    readMessage: async ({ uid }) => {
+      listed = listed.map((message) => (message.uid === uid ? { ...message, read: true } : message));
+      return wholeMessage(uid);
+    },
+    onAccountsChanged: (listener) => {
+      tellChange = listener;
+      return () => {};
+    },
+  });
+  const refresh = async () => {
+    const before = answers;
+    tellChange();
+    await expect.poll(() => answers).toBeGreaterThan(before);
+  };
+  const readRow = (uid: number) => button(`Анна. Письмо ${uid}`);
+
   await button(/^Непрочитанные/).click();
-  await row(3).click();
-  await expect.poll(shownText).toContain('Письмо 3 целиком');
+  await row(4).click();
+  await expect.poll(shownText).toContain('Письмо 4 целиком');
   await page.getByRole('toolbar', { name: 'Действия с письмом' }).hover();
   await userEvent.keyboard('{ArrowDown}{Enter}');
-  await expect.poll(shownText).toContain('Письмо 2 целиком');
+  await expect.poll(shownText).toContain('Письмо 3 целиком');
+  await refresh();
+  await userEvent.keyboard('{ArrowUp}');
+  await expect.element(readRow(4)).toHaveFocus();
+
+  await userEvent.keyboard('{Shift>}{F10}{/Shift}');
+  await refresh();
+  await expect.element(page.getByRole('menu', { name: 'Действия с письмами' })).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await row(2).click({ modifiers: ['Shift'] });
+  await refresh();
+  await expect.element(page.getByText('Выбрано: 3')).toBeVisible();
+
+  listed = listed.filter(({ uid }) => uid !== 4);
+  await refresh();
+  await expect.element(row(4)).not.toBeInTheDocument();
+  await expect.element(readRow(3)).toBeVisible();
+  await button('Все письма').click();
+  await expect.element(row(3)).toBeVisible();
+  await button(/^Непрочитанные/).click();
+  await expect.element(row(2)).toBeVisible();
   await expect.element(row(3)).not.toBeInTheDocument();
-  await userEvent.keyboard('{ArrowDown}{Enter}');
-  await expect.poll(shownText).toContain('Письмо 1 целиком');
-  await expect.element(row(2)).not.toBeInTheDocument();
-  await expect.element(row(1)).toHaveFocus();
 });
 
 test('a new letter neither moves rows under the pointer nor joins a selection before it is shown', async () => {

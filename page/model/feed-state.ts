@@ -17,6 +17,8 @@ export type MailFeed = {
   tellsCopies: boolean;
   /** For `isRemoved`: the messages that no longer exist. */
   removedKeys: ReadonlySet<string>;
+  /** The letters that the user has read or marked here. They stay in a list of unread ones until the user leaves it. */
+  kept: ReadonlySet<string>;
   /**
    * A queued move shows its message at a provisional place. Once the real place is known, this map leads from the
    * provisional key to the new row.
@@ -36,6 +38,7 @@ export const EMPTY_FEED: MailFeed = {
   offlineAccounts: [],
   tellsCopies: false,
   removedKeys: new Set(),
+  kept: new Set(),
   replaced: new Map(),
   loading: false,
   refreshing: false,

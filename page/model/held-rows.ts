@@ -7,8 +7,6 @@ export type HeldRows = {
   /** The signature of the view that the rows belong to. */
   view: string;
   messages: readonly OpenMessage[];
-  /** The key of the only row that stays; otherwise all do. */
-  only?: string;
 };
 
 /**
@@ -23,7 +21,6 @@ export function withHeldRows(
 ): OpenMessage[] {
   if (!held) return messages;
   const byKey = new Map(listed.map((message) => [messageKey(message), message]));
-  if (held.only !== undefined) return withRow(messages, byKey.get(held.only), held);
   const rows = held.messages.map((message) => {
     const place = replaced.get(messageKey(message)) ?? message;
     return byKey.get(messageKey(place)) ?? message;
@@ -33,18 +30,6 @@ export function withHeldRows(
   // Rows after the last held one, such as the next page, don't move any held row.
   const shown = [...rows, ...messages.slice(last + 1)];
   return isSame(shown, messages) ? messages : shown;
-}
-
-function withRow(
-  messages: OpenMessage[],
-  row: OpenMessage | undefined,
-  { messages: before, only = '' }: HeldRows,
-): OpenMessage[] {
-  if (!row || messages.includes(row)) return messages;
-  const keys = before.map(messageKey);
-  const below = new Set(keys.slice(keys.indexOf(only) + 1));
-  const next = messages.findIndex((message) => below.has(messageKey(message)));
-  return messages.toSpliced(next < 0 ? messages.length : next, 0, row);
 }
 
 const isSame = <Entry>(a: readonly Entry[], b: readonly Entry[]) =>

@@ -78,16 +78,3 @@ export function collapseEmailCopies<Message extends MessageSummary>(messages: re
   }
   return sortMessageSummaries([...kept, ...copies.values()]);
 }
-
-/** The messages of a group, including those that left it because they were opened and read. */
-export function mergeRetainedMessages(
-  group: MessageSummary[],
-  retained: readonly MessageSummary[],
-  removedKeys: ReadonlySet<string>,
-): MessageSummary[] {
-  if (retained.length === 0) return group;
-  return mergeMessageSummaries(
-    retained.filter((message) => !removedKeys.has(messageKey(message))),
-    group,
-  );
-}

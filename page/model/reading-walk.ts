@@ -15,9 +15,6 @@ export type ReadingWalk = {
   around?: { open: string; before: readonly string[]; after: readonly string[] };
 };
 
-/** Messages opened from a group of unread ones. They stay in its reading sequence after they were read. */
-export type RetainedMessages = { view: string; group: string; messages: MessageSummary[] };
-
 /** A pending step to a next message that is not loaded yet. */
 export type AutoAdvance = {
   view: string;
@@ -36,7 +33,7 @@ export function lettersAround(order: readonly MessageSummary[], open: string): R
     : { open, before: keys.slice(0, place).reverse(), after: keys.slice(place + 1) };
 }
 
-/** The neighbours of a letter that is no longer listed, because reading removed it from a list of unread ones. */
+/** The neighbours of a letter that is no longer listed, such as one that has just lost its star. */
 export function placesBeside(
   walk: ReadingWalk | undefined,
   open: string,

@@ -1,4 +1,3 @@
-import type { MessageRef } from '../../shared/mail/message.ts';
 import type { GroupingMode } from '../model/grouping.ts';
 import { messageKey } from '../model/message-keys.ts';
 import { filterSummaryLabel } from '../model/search-criteria.ts';
@@ -17,7 +16,6 @@ export function readerClosed(state: WorkspaceState): Partial<WorkspaceState> {
     reading: 'complete',
     openRevision: state.openRevision + 1,
     imageOverride: undefined,
-    retained: undefined,
     autoAdvance: undefined,
     readingWalk: undefined,
     dialogs: withoutPreview(state),
@@ -38,14 +36,12 @@ export function closeReaderOf({ get, set }: WorkspaceCore, keys: ReadonlySet<str
   return true;
 }
 
-/** After the user moved or deleted messages, neither the list nor the reading sequence keeps them. */
-export function dropRetained({ get, set }: WorkspaceCore, keys: ReadonlySet<string>): void {
-  const { retained, heldRows } = get();
-  const isKept = (message: MessageRef) => !keys.has(messageKey(message));
-  set({
-    retained: retained && { ...retained, messages: retained.messages.filter(isKept) },
-    heldRows: heldRows && { ...heldRows, messages: heldRows.messages.filter(isKept) },
-  });
+/** Messages that the user has moved or deleted leave the list at once, even under the pointer. */
+export function dropHeldRows({ get, set }: WorkspaceCore, keys: ReadonlySet<string>): void {
+  const { heldRows } = get();
+  if (!heldRows) return;
+  const messages = heldRows.messages.filter((message) => !keys.has(messageKey(message)));
+  set({ heldRows: { ...heldRows, messages } });
 }
 
 /** The state that every change to another list resets. */

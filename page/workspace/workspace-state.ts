@@ -8,7 +8,7 @@ import type { GroupingMode } from '../model/grouping.ts';
 import type { HeldRows } from '../model/held-rows.ts';
 import type { FolderList } from '../model/known-folders.ts';
 import type { OpenMessage } from '../model/open-message.ts';
-import type { AutoAdvance, ReadingWalk, RetainedMessages } from '../model/reading-walk.ts';
+import type { AutoAdvance, ReadingWalk } from '../model/reading-walk.ts';
 import type { SearchOptions } from '../model/search-criteria.ts';
 import type { MessageSelection } from '../model/selection.ts';
 import type { OpenDialog } from './dialog-requests.ts';
@@ -49,7 +49,6 @@ export type WorkspaceState = {
   /** Incremented at every opening and closing, so that answers to earlier openings are recognised and ignored. */
   openRevision: number;
   imageOverride: { key: string; enabled: boolean } | undefined;
-  retained: RetainedMessages | undefined;
   autoAdvance: AutoAdvance | undefined;
   readingWalk: ReadingWalk | undefined;
 
@@ -126,7 +125,6 @@ export function initialWorkspaceState(): WorkspaceState {
     reading: 'complete',
     openRevision: 0,
     imageOverride: undefined,
-    retained: undefined,
     autoAdvance: undefined,
     readingWalk: undefined,
     localSearch: EMPTY_SEARCH,

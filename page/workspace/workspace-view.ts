@@ -9,6 +9,7 @@ import { memoizeLast } from '../kit/state/memoize.ts';
 import { collectGroupAccountIds } from '../model/account-groups.ts';
 import type { GroupingMode } from '../model/grouping.ts';
 import { withHeldRows } from '../model/held-rows.ts';
+import { messageKey } from '../model/message-keys.ts';
 import { collapseEmailCopies } from '../model/message-lists.ts';
 import type { OpenMessage } from '../model/open-message.ts';
 import {
@@ -77,7 +78,7 @@ export function createViewDeriver() {
 
     const signature = viewSignature(listQuery, inAccounts);
     const messages = shownOf(
-      wantedOf(feed.messages, search.unreadOnly, starredView, allFolders && listMode !== 'folder'),
+      wantedOf(feed.messages, feed.kept, search.unreadOnly, starredView, allFolders && listMode !== 'folder'),
       feed.messages,
       feed.replaced,
       state.heldRows?.view === signature ? state.heldRows : undefined,
@@ -192,14 +193,14 @@ function matchingSavedSearch(
 
 function wantedMessages(
   messages: OpenMessage[],
+  kept: ReadonlySet<string>,
   unreadOnly: boolean,
   starredOnly: boolean,
   collapseCopies: boolean,
 ): OpenMessage[] {
-  const wanted =
-    unreadOnly || starredOnly
-      ? messages.filter((message) => !(unreadOnly && message.read) && !(starredOnly && !message.starred))
-      : messages;
+  const isWanted = (message: OpenMessage) =>
+    (!unreadOnly || !message.read || kept.has(messageKey(message))) && (!starredOnly || message.starred);
+  const wanted = unreadOnly || starredOnly ? messages.filter(isWanted) : messages;
   return collapseCopies ? collapseEmailCopies(wanted) : wanted;
 }
 

@@ -6,7 +6,7 @@ import type { MessageSummary } from '../../../shared/mail/message.ts';
 import { messageKey, messageRef } from '../../model/message-keys.ts';
 import type { OpenMessage } from '../../model/open-message.ts';
 import { areMessagesBusy } from '../../model/selection.ts';
-import { closeReaderOf, dropRetained } from '../../workspace/navigation.ts';
+import { closeReaderOf, dropHeldRows } from '../../workspace/navigation.ts';
 import type { WorkspaceBase } from '../../workspace/workspace-base.ts';
 import type { MessageFeed } from '../feed/message-feed.ts';
 import { runBatchMessages, toMutationSummary } from './batch-messages.ts';
@@ -63,7 +63,7 @@ export function createBulkOperations(workspace: WorkspaceBase, feed: MessageFeed
       );
       const { openMessage: open, selection } = get();
       if (!closeReaderOf(workspace, removed) && open) set({ openMessage: changed(open) });
-      dropRetained(workspace, removed);
+      dropHeldRows(workspace, removed);
       if (selection) {
         const leaving = succeeded.size === actions.length ? removed : removed.union(succeeded);
         set({ selection: shrinkSelection(selection, messages, leaving, changed, workspace.view()) });
@@ -110,7 +110,7 @@ export function createBulkOperations(workspace: WorkspaceBase, feed: MessageFeed
         letterChanges(undo.actions, results),
       );
       refreshAccounts(undo.actions);
-      dropRetained(workspace, gone);
+      dropHeldRows(workspace, gone);
       set({
         undo: failed.length > 0 ? { text, actions: failed } : undefined,
         toast: text,

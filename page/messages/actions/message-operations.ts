@@ -3,7 +3,7 @@ import type { MessageRef, MessageSummary } from '../../../shared/mail/message.ts
 import { errorMessage } from '../../kit/process/error-message.ts';
 import { messageKey, messageRef } from '../../model/message-keys.ts';
 import type { OpenMessage } from '../../model/open-message.ts';
-import { closeReaderOf, dropRetained, withoutPreview } from '../../workspace/navigation.ts';
+import { closeReaderOf, dropHeldRows, withoutPreview } from '../../workspace/navigation.ts';
 import type { WorkspaceBase } from '../../workspace/workspace-base.ts';
 import type { MessageFeed } from '../feed/message-feed.ts';
 import { toMutationSummary } from './batch-messages.ts';
@@ -144,7 +144,7 @@ export function createMessageOperations(
   function leaveScreen(message: OpenMessage): void {
     const gone = new Set([messageKey(message)]);
     closeReaderOf(workspace, gone);
-    dropRetained(workspace, gone);
+    dropHeldRows(workspace, gone);
     const { selection } = get();
     // A plain selection is updated together with the list.
     if (!selection?.sender?.messages) return;

@@ -44,7 +44,7 @@ export function mergeFeedPage(
     if (restarted.has(scope)) return false;
     if (deltaScopes.has(scope)) return true;
     if (isGone(scope)) return false;
-    if (!checked.has(scope)) return true;
+    if (!checked.has(scope) || isKept(feed, message)) return true;
     if (!refreshing) return false;
     const next = nextCursor[scope];
     return isPositionCursor(next) || (Boolean(next) && isOlder(message, pageEnds.get(scope)));
@@ -59,6 +59,10 @@ export function mergeFeedPage(
     hasMore: reply.errors.length > 0 || hasNextPage(cursor),
   };
 }
+
+/** A moved letter comes back with another key as soon as its real place is known, so its provisional one is dropped. */
+const isKept = ({ kept }: MailFeed, message: MessageSummary) =>
+  message.uidValidity !== PROVISIONAL && kept.has(messageKey(message));
 
 /** The positions behind the pages that were loaded before this first page was read again. */
 function deeperPositions(
@@ -147,6 +151,15 @@ export function keepUnchanged(before: MessageSummary[], after: MessageSummary[])
   });
   const same = messages.length === before.length && messages.every((message, i) => message === before[i]);
   return same ? before : messages;
+}
+
+/** The listed messages that a local change has replaced by a new version. */
+export function changedKeys(
+  before: readonly MessageSummary[],
+  after: readonly MessageSummary[],
+): Set<string> {
+  const unchanged = new Set(before);
+  return new Set(after.filter((message) => !unchanged.has(message)).map(messageKey));
 }
 
 /** Applies the server's answers about messages that were verified. */

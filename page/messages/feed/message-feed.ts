@@ -18,6 +18,7 @@ import {
 } from './feed-listing.ts';
 import {
   applyObservedFlags,
+  changedKeys,
   hasNextPage,
   keepUnchanged,
   mergeFeedPage,
@@ -128,13 +129,16 @@ export class MessageFeed {
     const listing = this.#listing;
     if (!listing) return;
     dropAnswer(listing);
+    const { kept, messages: before } = this.#feed;
+    const messages = transform(before);
     const counts = Object.entries(this.#feed.inboxUnread).map(([accountId, count]) => [
       accountId,
       Math.max(0, count + newUnread(accountId)),
     ]);
     this.#publish({
       ...this.#feed,
-      messages: transform(this.#feed.messages),
+      messages,
+      kept: listing.query.unreadOnly ? kept.union(changedKeys(before, messages)) : kept,
       inboxUnread: Object.fromEntries(counts),
     });
   }

@@ -1,4 +1,3 @@
-import { messageKey } from '../../model/message-keys.ts';
 import type { WorkspaceCore } from '../../workspace/workspace-core.ts';
 
 /** Covers the second click of a double click, and another click when the first seemed to have no effect. */
@@ -9,12 +8,10 @@ const MODIFIERS = ['Control', 'Shift', 'Alt', 'Meta'];
 
 const rowKeyOf = (target: EventTarget | null) =>
   target instanceof Element ? target.closest<HTMLElement>('[data-message]')?.dataset.message : undefined;
-const focusedRow = () => rowKeyOf(document.activeElement);
 
 /**
- * Keeps rows in place under a pointer that is about to click or has just clicked. At all other times the row with the focus
- * stays, so that the arrow keys go on from a letter that reading has removed from a list of unread ones. The held rows
- * are part of the state, so that actions refer to the rows that are shown.
+ * Keeps rows in place under a pointer that is about to click or has just clicked. The held rows are part of the state, so
+ * that actions refer to the rows that are shown.
  */
 export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, signal: AbortSignal): void {
   let shown = view();
@@ -22,35 +19,17 @@ export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, sig
   let steadyUntil = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  /** Decides which rows of the former list stay in the present one. */
-  function hold(): void {
-    const former = { view: shown.signature, messages: shown.messages };
-    const only = focusedRow();
-    if (isPressed || steadyUntil > 0) set({ heldRows: former });
-    else if (only && !view().messages.some((message) => messageKey(message) === only)) {
-      set({ heldRows: { ...former, only } });
-    }
-  }
-
   function staySteady(time: number): void {
-    const isNew = steadyUntil === 0;
     steadyUntil = Math.max(steadyUntil, performance.now() + time);
     endAfter(steadyUntil - performance.now());
-    if (isNew && get().heldRows) hold();
   }
 
   function endAfter(delay: number): void {
     clearTimeout(timer);
     timer = setTimeout(() => {
       steadyUntil = 0;
-      if (!isPressed) release();
+      if (!isPressed) set({ heldRows: undefined });
     }, delay);
-  }
-
-  function release(): void {
-    const only = get().heldRows?.only;
-    // If the focused row would leave with the others, the listener below holds it again.
-    if (only === undefined || only !== focusedRow()) set({ heldRows: undefined });
   }
 
   function leave(): void {
@@ -99,14 +78,15 @@ export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, sig
     options,
   );
 
-  window.addEventListener('focusin', () => get().heldRows?.only !== undefined && release(), options);
-
   const unsubscribe = subscribe(() => {
     const { heldRows, feed } = get();
     const { signature, messages } = view();
     // Only changes within the same loaded list can move rows.
     const isSameList = signature === shown.signature && !feed.loading && shown.messages.length > 0;
-    if (isSameList && messages !== shown.messages && !heldRows) hold();
+    const isSteady = isPressed || steadyUntil > 0;
+    if (isSameList && isSteady && messages !== shown.messages && !heldRows) {
+      set({ heldRows: { view: signature, messages: shown.messages } });
+    }
     shown = view();
   });
   signal.addEventListener('abort', () => {

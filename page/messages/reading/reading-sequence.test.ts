@@ -51,9 +51,12 @@ test('the arrow keys move through a group of unread letters, including those jus
   await until(() => !workspace.get().feed.loading && workspace.view().messages.length === 3);
   workspace.selection.activateRow(workspace.view().messages[0] as MessageSummary, press(''));
   await until(() => workspace.get().reading === 'complete');
-  const position = () => readingPosition(workspace.get(), workspace.view());
-  expect(workspace.view().messages).toHaveLength(2);
-  expect(position()).toMatchObject({ label: '1 / 2', group: 'Анна', previous: undefined });
+  expect(workspace.view().messages).toHaveLength(3);
+  expect(readingPosition(workspace.get(), workspace.view())).toMatchObject({
+    label: '1 / 2',
+    group: 'Анна',
+    previous: undefined,
+  });
 
   expect(handleReadingKey(workspace, press('ArrowRight'))).toBe(true);
   await until(() => workspace.get().reading === 'complete');
@@ -63,16 +66,16 @@ test('the arrow keys move through a group of unread letters, including those jus
   expect(workspace.get().openMessage?.uid).toBe(5);
 });
 
-test('the next unread letter can be opened although each read one leaves the list', async () => {
-  const workspace = await openInGroups(by(anna, 5, 4, 3), {
-    readMessage: async ({ uid }) => ({ ...wholeMessage(uid), from: anna }),
-  });
-  workspace.changeGrouping('list');
-  workspace.search.toggleQuickFilter('unread');
+test('the next starred letter can be opened although the open one has lost its star and left the list', async () => {
+  const starred = [5, 4, 3].map((uid) => listedMessage(uid, { starred: true }));
+  const workspace = await openInGroups(starred, { updateMessage: async () => {} });
+  workspace.openFolder('starred');
   await until(() => !workspace.get().feed.loading && workspace.view().messages.length === 3);
-  const [, second] = workspace.view().messages;
-  workspace.selection.activateRow(second as MessageSummary, press(''));
-  await until(() => workspace.get().reading === 'complete' && workspace.view().messages.length === 2);
+  const [, second] = workspace.view().messages as [MessageSummary, MessageSummary];
+  workspace.selection.activateRow(second, press(''));
+  await until(() => workspace.get().reading === 'complete');
+  await workspace.messages.setMessageFlags(second, { starred: false });
+  expect(workspace.view().messages).toHaveLength(2);
   const { previous, next } = readingPosition(workspace.get(), workspace.view());
   expect([previous?.uid, next?.uid]).toEqual([5, 3]);
   workspace.messages.openNext();

@@ -4,7 +4,6 @@ import type { MailFeed } from '../../model/feed-state.ts';
 import { groupOf, shownGroups } from '../../model/grouping.ts';
 import { foldersOf } from '../../model/known-folders.ts';
 import { messageKey } from '../../model/message-keys.ts';
-import { mergeRetainedMessages } from '../../model/message-lists.ts';
 import {
   type AutoAdvance,
   inReadingOrder,
@@ -50,12 +49,10 @@ function readingSequence(state: WorkspaceState, view: WorkspaceView): readonly M
 }
 
 function shownSequence(state: WorkspaceState, view: WorkspaceView): readonly MessageSummary[] {
-  const { openMessage, retained, feed } = state;
+  const { openMessage } = state;
   if (view.listMode === 'list') return view.messages;
   const key = openMessage && ofMessage(openMessage, state, view)?.key;
-  const group = shownGroups(state, view).find((candidate) => candidate.key === key)?.messages ?? [];
-  const isRetained = retained?.group === key && retained?.view === groupedView(view);
-  return isRetained ? mergeRetainedMessages(group, retained.messages, feed.removedKeys) : group;
+  return shownGroups(state, view).find((group) => group.key === key)?.messages ?? [];
 }
 
 export function readingPosition(state: WorkspaceState, view: WorkspaceView): ReadingPosition {
@@ -89,7 +86,7 @@ export function createReadingSteps(
     walkTo(message);
   }
 
-  /** Opens a listed message, and keeps it in the sequence when reading removes it from a list of unread messages. */
+  /** Opens a message of the reading sequence and remembers its neighbours, in case it leaves the list. */
   function walkTo(message: MessageSummary): void {
     const { readingWalk } = get();
     const around = lettersAround(readingSequence(get(), view()), messageKey(message));
@@ -98,13 +95,6 @@ export function createReadingSteps(
       autoAdvance: undefined,
       ...(readingWalk && around && { readingWalk: { ...readingWalk, around } }),
     });
-    const group = view().search.unreadOnly ? ofMessage(message, get(), view())?.key : undefined;
-    if (group !== undefined) {
-      const { retained } = get();
-      const signature = groupedView(view());
-      const before = retained?.view === signature && retained.group === group ? retained.messages : [];
-      set({ retained: { view: signature, group, messages: [...before, message] } });
-    }
     void openMessage(message);
   }
 
