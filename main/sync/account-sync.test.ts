@@ -421,24 +421,30 @@ test.each([
   ]);
 });
 
-test('a mark taken off while the sync is paused stays off if the user then keeps his settings', async () => {
+test('after a pause of the sync, what the user keeps stays, and what was deleted here meanwhile is gone everywhere', async () => {
   const { first, second } = await twoComputers();
-  const marks = async ({ store }: typeof first) =>
-    Object.values((await store.load()).folderAppearances ?? {}).map(cleanFolderAppearances);
-  await first.store.mutate((profile) => {
-    profile.folderAppearances = { home: { Счета: { color: '#aabbcc' } } };
-  });
+  const mark = ({ store }: typeof first, marks: Record<string, string>) =>
+    store.mutate((profile) => {
+      const colors = Object.entries(marks).map(([path, color]) => [path, { color }]);
+      profile.folderAppearances = { [profile.accounts[0]?.id ?? '']: Object.fromEntries(colors) };
+    });
+  const marksOn = async ({ store }: typeof first) => {
+    const [marks] = Object.values((await store.load()).folderAppearances ?? {}).map(cleanFolderAppearances);
+    return Object.fromEntries(Object.entries(marks ?? {}).map(([path, { color }]) => [path, color]));
+  };
+  await mark(first, { Счета: '#aabbcc', Дом: '#aabbcc' });
   await first.sync();
   await second.sync();
-  expect(await marks(second)).toEqual([{ Счета: { color: '#aabbcc' } }]);
   await first.syncConfigureAuto({ enabled: false });
-  await first.store.mutate((profile) => void delete profile.folderAppearances);
+  await mark(first, { Дом: '#aabbcc' });
+  await mark(second, { Счета: '#aabbcc', Дом: '#112233' });
+  await second.sync();
   const { id } = await first.syncPull();
   await first.applyTransfer({ id, replaceEmails: [], applySettings: false });
   await first.syncConfigureAuto({ enabled: true });
-  await first.sync();
-  await second.sync();
-  expect([await marks(first), await marks(second)]).toEqual([[], [{}]]);
+  for (const { sync } of [first, second, first]) await sync();
+  expect(await marksOn(first)).toEqual({ Дом: '#aabbcc' });
+  expect(await marksOn(second)).toEqual({ Дом: '#112233' });
 });
 
 test('an outdated server copy undoes nothing and causes no question', async () => {

@@ -82,9 +82,13 @@ export function copiedSettings(profile: ProfileDocument, copy: CopyContent, know
       const unasked = new Set(profile.sync?.auto && compare({}).pull.map((change) => JSON.stringify(change)));
       return compare({ chosen: 'theirs' }).pull.filter((change) => !unasked.has(JSON.stringify(change)));
     },
-    /** After a review, the differences that the user was asked about count as settled. */
-    agreed: ({ isReviewed = false } = {}): Agreement =>
-      meeting.agreed(known, { own: meeting.before, theirs }, isReviewed ? compare({}).open : []),
+    /** `reviewed`: the changes that the user was offered. Where theirs still differ, the difference counts as settled. */
+    agreed(reviewed?: readonly Change[]): Agreement {
+      const { open, pull } = reviewed ? compare({}) : { open: [], pull: [] };
+      const offered = new Set(reviewed?.map(([address]) => address));
+      const kept = pull.flatMap(([address]) => (offered.has(address) ? [address] : []));
+      return meeting.agreed(known, { own: meeting.before, theirs }, [...open, ...kept]);
+    },
   };
 }
 
