@@ -14,6 +14,7 @@ export const EMAIL = 'anna@example.org';
 const ADDRESSES = ['home@mail.ru', 'anna@gmail.com', 'job@mail.ru'] as const;
 export const addressAt = (number: number) => ADDRESSES[number % ADDRESSES.length] ?? ADDRESSES[0];
 
+const SILENT_ROUNDS = 5;
 /** The program postpones nothing for longer than this. */
 const LONG_MS = 3_600_000;
 const { now } = Date;
@@ -230,12 +231,14 @@ export function createPerson(names: readonly string[]) {
       for (const request of service.malformed) faults.push(`malformed: ${JSON.stringify(request)}`);
     },
 
-    /** Checks that another sync changes nothing, neither here nor at the service. */
+    /** Checks that further syncs change nothing, neither here nor at the service. */
     async judgeSilence(): Promise<void> {
       const profiles = () => Promise.all(computers.map(async ({ store }) => withoutTime(await store.load())));
       const before = await profiles();
       const [requests, refused] = [service.requests.length, doors.refused.length];
-      for (const { program } of computers) await program.sync();
+      for (let round = 0; round < SILENT_ROUNDS; round += 1) {
+        for (const { program } of computers) await program.sync();
+      }
       const sent = service.requests.slice(requests).filter(({ route }) => !route.startsWith('GET'));
       faults.push(...sent.map(({ route }) => `no silence: ${route}`));
       for (const [index, profile] of (await profiles()).entries()) {

@@ -8,6 +8,7 @@ import {
   isOrder,
   isUnder,
   keysIn,
+  listOf,
   UNREAD,
   type Values,
 } from './values.ts';
@@ -104,7 +105,9 @@ function winnerOf(
 function mergedOrder(address: Address, { own, theirs, agreed }: Sides): string | undefined {
   if (own.get(address) === theirs.get(address)) return undefined;
   const [here, there] = [keysIn(own.get(address)), keysIn(theirs.get(address))];
+  // Earlier versions agreed on one order of all rules.
+  const before = agreed.remote[address] ?? agreed.remote[`${listOf(address)}\n`];
   // Only the entries that all have tell who has moved one.
-  const then = keysIn(agreed.remote[address]).filter((key) => there.includes(key));
+  const then = keysIn(before).filter((key) => there.includes(key));
   return (isSameOrder(here, then) ? joined(there, here) : joined(here, there)).join(' ');
 }

@@ -16,7 +16,7 @@ export type Box = {
   needs?: readonly string[];
   /** Returns whether a change has no room. */
   isFull?(next: unknown, before: unknown): boolean;
-  /** The order of the entries travels, too. */
+  /** The order of the entries travels, too. Each mailbox has its own: a letter only meets the rules of its mailbox. */
   isOrdered?: boolean;
 };
 export type Form = Leaf | Box;

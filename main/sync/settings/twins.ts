@@ -1,6 +1,6 @@
 import type { Agreement } from './agreement.ts';
 import { renamed } from './stored-settings.ts';
-import { type Address, isOrder, isUnder, keysIn, stepsOf, UNREAD, type Values } from './values.ts';
+import { type Address, isOrder, isUnder, keysIn, listOf, stepsOf, UNREAD, type Values } from './values.ts';
 
 /** The ids of entries that two computers have made with the same content: ours, and theirs instead. */
 type Twins = ReadonlyMap<string, string>;
@@ -34,7 +34,7 @@ export function twinsIn(own: Values, theirs: Values, { local, remote }: Agreemen
 const entriesOnlyIn = (side: Values, other: Values): Entry[] =>
   [...side].flatMap(([address, order]) => {
     if (!isOrder(address)) return [];
-    const list = address.slice(0, address.indexOf('\n\n') + 1);
+    const list = `${listOf(address)}\n`;
     const known = keysIn(other.get(address));
     return keysIn(order).flatMap((id) => {
       const parts = known.includes(id) ? [] : [...side].filter(([address]) => isUnder(list + id, address));

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../shared/records.ts';
+import { isIdentifier } from '../../../shared/text.ts';
 import type { Box, Form } from './form.ts';
 import { sorted } from './joined-order.ts';
 
@@ -17,11 +18,16 @@ export const stepsOf = (address: Address): string[] => address.split('\n');
 export const isUnder = (around: Address, address: Address) =>
   address.startsWith(around) && (address.length === around.length || address[around.length] === '\n');
 
-/** The step to the orders of a list. An order is the keys of entries, for rules only of one mailbox, which is the last step. */
+/**
+ * The step from a list to its order, which is the keys of the entries. Those of a mailbox are one step further: the steps
+ * `mailRules`, '' and a mailbox lead to the order of its rules.
+ */
 const ORDER = '';
-export const isOrder = (address: Address) => address.includes('\n\n');
-/** A letter only meets the rules of its own mailbox. */
-const mailboxIn = (entry: unknown) => (isRecord(entry) && entry.accountId ? String(entry.accountId) : '');
+const mailboxIn = (entry: unknown) =>
+  isRecord(entry) && isIdentifier(entry.accountId) ? entry.accountId : '';
+export const isOrder = (address: Address) => address.endsWith('\n') || address.includes('\n\n');
+/** Returns the list that an order belongs to. */
+export const listOf = (order: Address): Address => order.replace(/\n(\n.*)?$/, '');
 export const keysIn = (order: unknown) => (typeof order === 'string' && order ? order.split(' ') : []);
 
 const inside = (at: Address, key: string): Address => (at ? `${at}\n${key}` : key);
@@ -51,9 +57,9 @@ function valuesAt(at: Address, form: Form, stored: unknown): Change[] {
   if (!entries || !isWhole(form, stored)) throw new Error('Another version has written this.');
   const seen = new Map<string, unknown>();
   const values = entries.flatMap(([key, entry]) => {
-    const inner = key === undefined ? undefined : form.at(key);
+    const inner = key ? form.at(key) : undefined;
     // Of two entries with one key the first counts.
-    if (key === undefined || !inner || seen.has(key)) return [];
+    if (!key || !inner || seen.has(key)) return [];
     seen.set(key, entry);
     if (entry === undefined || entry === usualAt(form, key)) return [];
     try {
@@ -63,8 +69,11 @@ function valuesAt(at: Address, form: Form, stored: unknown): Change[] {
       return [[inside(at, key), UNREAD] as const];
     }
   });
-  const orders = Map.groupBy(form.isOrdered ? seen.keys() : [], (key) => mailboxIn(seen.get(key)));
-  return [...values, ...[...orders].map(([of, keys]): Change => [`${at}\n${ORDER}\n${of}`, keys.join(' ')])];
+  const ordered = Map.groupBy(form.isOrdered ? seen.keys() : [], (key) => mailboxIn(seen.get(key)));
+  for (const [mailbox, keys] of ordered) {
+    values.push([addressOf([at, ORDER, ...(mailbox ? [mailbox] : [])]), keys.join(' ')]);
+  }
+  return values;
 }
 
 /** A change inside a record or list. */
@@ -118,10 +127,10 @@ function changedEntries(
   let next = new Map<string | number, unknown>();
   for (const [index, [key = index, entry]] of entries.entries()) if (!next.has(key)) next.set(key, entry);
   for (const [key, parts] of Map.groupBy(changes, ([[key = '']]) => key)) {
-    if (form.isOrdered && key === ORDER) {
-      for (const [[, mailbox], order] of parts) {
-        const own = keysIn(order).filter((key) => mailboxIn(next.get(key)) === mailbox);
-        next = new Map(sorted([...next.keys()], own).map((key) => [key, next.get(key)]));
+    if (key === ORDER) {
+      for (const [[, mailbox = ''], order] of parts) {
+        const keys = keysIn(order).filter((key) => mailboxIn(next.get(key)) === mailbox);
+        next = new Map(sorted([...next.keys()], keys).map((key) => [key, next.get(key)]));
       }
       continue;
     }

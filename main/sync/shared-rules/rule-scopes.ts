@@ -20,12 +20,13 @@ declare module '../../profile/profile-document.ts' {
  */
 export function comparedMailboxes(profile: ProfileDocument): Map<string, string> {
   const { accounts, sync, mailRulesCloudAccounts = {} } = profile;
-  const connected = accounts.flatMap((account) => {
+  const compared = accounts.flatMap((account) => {
     const connection = liveConnection(account);
-    const id = connection?.ownerId === sync?.userId ? connection?.id : mailRulesCloudAccounts[account.id];
+    const isOwn = connection && connection.ownerId === sync?.userId;
+    const id = isOwn ? connection.id : mailRulesCloudAccounts[account.id];
     return id ? [[account.id, id] as const] : [];
   });
-  return new Map(connected);
+  return new Map(compared);
 }
 
 /** Returns the rules that this computer applies, without those that are on their way to the service. */
