@@ -3,7 +3,6 @@ import { withoutAbsent } from '../../shared/records.ts';
 import type { SyncPublicState } from '../../shared/sync/public-state.ts';
 import { isIdentifier } from '../../shared/text.ts';
 import type { AccountSyncContext, AccountSyncSurroundings } from './account-sync-context.ts';
-import type { AutoSyncState } from './server-copy/automatic-sync.ts';
 import { createAutomaticSync } from './server-copy/automatic-sync.ts';
 import { createSignInChoice } from './server-copy/sign-in-choice.ts';
 import { AUTO_INTERVAL_MS } from './server-copy/sync-attempt.ts';
@@ -19,7 +18,7 @@ import { createManagedKeyRefresh } from './session/managed-key-refresh.ts';
 import { createSaveSession } from './session/save-session.ts';
 import { createSessionKeeper, isExpired } from './session/session-keeper.ts';
 import { createSignIn } from './session/sign-in.ts';
-import type { SyncSession } from './session/sync-session.ts';
+import type { AutoSyncState, SyncSession } from './session/sync-session.ts';
 
 type Dependencies = AccountSyncSurroundings & {
   fetchImpl: typeof fetch;

@@ -8,21 +8,6 @@ import { syncFailure } from '../service/sync-failures.ts';
 import { checkSession } from '../session/session-keeper.ts';
 import { AUTO_INTERVAL_MS, createSyncAttempt } from './sync-attempt.ts';
 
-/** The state of automatic sync; absent while it is off. */
-export type AutoSyncState = {
-  status: 'ready' | 'conflict' | 'error';
-  /** With status `conflict`: the account addresses and section labels that both sides changed. */
-  conflicts?: string[];
-  settingsConflicts?: string[];
-  /** With status `error`: the number of failed runs in a row, at most 6. */
-  failures?: number;
-  /** Unix time in milliseconds. */
-  retryAt?: number;
-  error?: string;
-  /** Written by old versions of the program. */
-  passphrase?: string;
-};
-
 const MAILBOX_SYNC_WAIT_MS = 3_000;
 
 export function createAutomaticSync(context: AccountSyncContext, runEnded: () => void) {

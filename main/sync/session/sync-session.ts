@@ -1,5 +1,4 @@
 import { isRecord } from '../../../shared/records.ts';
-import type { AutoSyncState } from '../server-copy/automatic-sync.ts';
 import { SYNC_ORIGIN } from '../service/sync-origin.ts';
 
 declare module '../../profile/profile-document.ts' {
@@ -36,6 +35,21 @@ export type SyncSession = {
   remoteNeedsPull?: boolean;
   lastSynced?: string;
   auto?: AutoSyncState;
+};
+
+/** The state of automatic sync; absent while it is off. */
+export type AutoSyncState = {
+  status: 'ready' | 'conflict' | 'error';
+  /** With status `conflict`: the account addresses and section labels that both sides changed. */
+  conflicts?: string[];
+  settingsConflicts?: string[];
+  /** With status `error`: the number of failed runs in a row, at most 6. */
+  failures?: number;
+  /** Unix time in milliseconds. */
+  retryAt?: number;
+  error?: string;
+  /** Written by old versions of the program. */
+  passphrase?: string;
 };
 
 /** Returns the parts of a stored session that are still valid after a restart. */
