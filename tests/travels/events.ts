@@ -138,7 +138,6 @@ export const SERVICE_EVENTS = {
       document.appearance = { ...(document.appearance as object), focus: number % 2 === 0 };
     });
   },
-  /** This version can't read the new entries and must keep them. */
   /** Faulty programs have done so; every entry of the list must still travel. */
   async 'another program stores nothing and doubles an entry'({ store, isSignedIn }, _, { service }) {
     if (!(await isSignedIn())) return;
@@ -150,6 +149,7 @@ export const SERVICE_EVENTS = {
     await editDocument(service, store, spoil);
     await editCopy(service, store, ({ settings }) => isRecord(settings) && spoil(settings));
   },
+  /** This version can't read the new entries and must keep them. */
   async 'another version sets what only it knows'({ store, isSignedIn }, number, { service, unread }) {
     if (!(await isSignedIn())) return;
     const id = `odd${number}`;

@@ -39,7 +39,7 @@ export const byMailbox = (of: Form): Box => ({
   at: (key) => (isMailbox(key) ? of : undefined),
 });
 
-/** What another version has made larger may stay so. */
+/** Refuses what is larger than `max`. If another version has made it larger, it can still be changed, but not grow. */
 export const above =
   (max: number, sizeOf: (stored: never) => number): NonNullable<Box['isFull']> =>
   (next, before) =>

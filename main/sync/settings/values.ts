@@ -47,7 +47,10 @@ const isWhole = (form: Form, stored: unknown) =>
 /** Returns every single value of stored settings. Nothing is left out silently: what can't be read is `UNREAD`. */
 export const readValues = (form: Form, stored: unknown): Values => new Map(valuesAt('', form, stored));
 
-/** Throws if it can't read it. Then the whole is `UNREAD` that can do without this part. */
+/**
+ * Throws if it can't read the stored value. Around it, only this part is `UNREAD`, such as the colour of a folder. But an entry
+ * that needs certain fields is `UNREAD` as a whole, such as a group with a colour of another version.
+ */
 function valuesAt(at: Address, form: Form, stored: unknown): Change[] {
   if (typeof form === 'function') {
     const value = form(stored);
