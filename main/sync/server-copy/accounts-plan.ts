@@ -14,7 +14,7 @@ export type AccountsPlan = {
 };
 
 export function fingerprints(accounts: readonly MailAccount[]): Record<string, string> {
-  const entries = accounts.map((account) => [addressOf(account), fingerprint(account)] as const);
+  const entries = accounts.map((account) => [emailOf(account), fingerprint(account)] as const);
   if (new Map(entries).size < entries.length) {
     throw new UserError('В хранилище повторяется почтовый адрес.');
   }
@@ -29,8 +29,8 @@ export async function planAccounts(
   chooseSignIn: ChooseSignIn,
 ): Promise<AccountsPlan> {
   const [here, there] = [fingerprints(localAccounts), fingerprints(serverAccounts)];
-  const local = new Map(localAccounts.map((account) => [addressOf(account), account]));
-  const remote = new Map(serverAccounts.map((account) => [addressOf(account), withoutAccountGrant(account)]));
+  const local = new Map(localAccounts.map((account) => [emailOf(account), account]));
+  const remote = new Map(serverAccounts.map((account) => [emailOf(account), withoutAccountGrant(account)]));
   const pull: MailAccount[] = [];
   const open: string[] = [];
 
@@ -82,13 +82,14 @@ function fingerprint(account: MailAccount): string {
   const { id, cloudConnection, ...rest } = withoutAccountGrant(account);
   const compared = {
     ...rest,
-    email: addressOf(account),
+    email: emailOf(account),
     // The service changes the other members of a connection by itself, so they are no changes of the user.
     ...(cloudConnection && { cloudConnection: { id: cloudConnection.id, ownerId: cloudConnection.ownerId } }),
   };
   return hash('sha256', stableJson(compared));
 }
 
-export function addressOf({ email }: Pick<MailAccount, 'email'>): string {
+/** Returns the address as it is compared. */
+export function emailOf({ email }: Pick<MailAccount, 'email'>): string {
   return email.toLowerCase();
 }

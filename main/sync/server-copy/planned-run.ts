@@ -9,7 +9,7 @@ import { refFor, settingsOf, valuesIn, valuesOf } from '../settings/stored-setti
 import { labelsOf, sectionOf } from '../settings/synced-settings.ts';
 import type { Address } from '../settings/values.ts';
 import { mailboxOf } from '../settings/ways.ts';
-import { addressOf, agreedAccounts, fingerprints, planAccounts } from './accounts-plan.ts';
+import { agreedAccounts, emailOf, fingerprints, planAccounts } from './accounts-plan.ts';
 import { type CopyContent, copiedSettings, settingsIn } from './copied-settings.ts';
 import { type CopyAgreement, NEVER_AGREED } from './copy-record.ts';
 import { isOneOf, type OpenedCopy } from './server-copy.ts';
@@ -50,12 +50,12 @@ export async function planRun(
   // Mailboxes that only another version can read in the copy aren't compared.
   const ours = profile.accounts.filter((account) => !isOneOf(unread, account));
   const accounts = await planAccounts(ours, remote.accounts, known.accounts, chooseSignIn);
-  const unknown = profile.accounts.filter((account) => isOneOf(unread, account)).map(addressOf);
-  const pulled = accounts.pull.map(addressOf);
+  const unknown = profile.accounts.filter((account) => isOneOf(unread, account)).map(emailOf);
+  const pulled = accounts.pull.map(emailOf);
 
-  const here = new Set([...ours.map(addressOf), ...pulled]);
+  const here = new Set([...ours.map(emailOf), ...pulled]);
   const compared = (now: ProfileDocument, copy: CopyContent) => {
-    const both = copy.accounts.filter((account) => here.has(addressOf(account)));
+    const both = copy.accounts.filter((account) => here.has(emailOf(account)));
     return copiedSettings(now, { ...copy, accounts: both }, known.settings);
   };
   const travelling = compared(profile, { accounts: accounts.remoteAfter, settings: remote.settings });

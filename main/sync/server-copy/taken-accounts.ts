@@ -4,7 +4,7 @@ import { withLookOf, withoutAccountGrant } from '../../accounts/mail-account.ts'
 import type { CarryMailbox } from '../../accounts/released-mailbox.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { addressOf } from './accounts-plan.ts';
+import { emailOf } from './accounts-plan.ts';
 
 /** Stores incoming accounts. Letters and queued changes stay with a mailbox whose sign-in or server changes. */
 export function takeAccounts(
@@ -24,10 +24,10 @@ export function mergeLocalAccounts(
   localAccounts: readonly MailAccount[],
   taken: readonly MailAccount[],
 ): MailAccount[] {
-  const incoming = new Map(taken.map((account) => [addressOf(account), account]));
+  const incoming = new Map(taken.map((account) => [emailOf(account), account]));
   const merged = localAccounts.map((account) => {
-    const pulled = incoming.get(addressOf(account));
-    incoming.delete(addressOf(account));
+    const pulled = incoming.get(emailOf(account));
+    incoming.delete(emailOf(account));
     return pulled ? preserveLocalOAuthGrant({ ...pulled, id: account.id }, account) : account;
   });
   return [...merged, ...[...incoming.values()].map((account) => ({ ...account, id: randomUUID() }))];
@@ -35,7 +35,7 @@ export function mergeLocalAccounts(
 
 /** Returns the incoming account as it is stored here, with this computer's own sign-in if that still fits. */
 export function preserveLocalOAuthGrant(incoming: MailAccount, local: MailAccount | undefined): MailAccount {
-  const hasSameAddress = local !== undefined && addressOf(local) === addressOf(incoming);
+  const hasSameAddress = local !== undefined && emailOf(local) === emailOf(incoming);
   const isSameKind = hasSameAddress && local.provider === incoming.provider;
   // Browser sign-ins don't travel, so taking the incoming account would replace a working password by nothing.
   const losesSignIn = isSameKind && Boolean(local?.password && incoming.oauth);

@@ -7,7 +7,7 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { SyncSession } from '../session/sync-session.ts';
 import { labelsOf, sectionOf } from '../settings/synced-settings.ts';
 import type { Change } from '../settings/values.ts';
-import { addressOf, isSetUpAlike } from './accounts-plan.ts';
+import { emailOf, isSetUpAlike } from './accounts-plan.ts';
 import { copiedSettings } from './copied-settings.ts';
 import type { OpenedCopy, ServerCopy } from './server-copy.ts';
 
@@ -58,8 +58,8 @@ export function compareWithProfile(
   accounts: readonly MailAccount[],
   remote: PulledCopy | undefined,
 ): PendingTransfer {
-  const local = new Map(profile.accounts.map((account) => [addressOf(account), account]));
-  if (new Set(accounts.map(addressOf)).size < accounts.length) {
+  const local = new Map(profile.accounts.map((account) => [emailOf(account), account]));
+  if (new Set(accounts.map(emailOf)).size < accounts.length) {
     throw new UserError('В хранилище повторяется почтовый адрес. Создайте новую резервную копию.');
   }
   // The accounts are reviewed with their looks.
@@ -71,7 +71,7 @@ export function compareWithProfile(
   const labels = labelsOf(settings.map(([address]) => address));
   const shown = {
     id: randomUUID(),
-    accounts: accounts.map((account) => shownAccount(account, local.get(addressOf(account)))),
+    accounts: accounts.map((account) => shownAccount(account, local.get(emailOf(account)))),
     ...(labels.length > 0 && { settings: labels }),
   };
   return { shown, profile, accounts: accounts.map(withoutAccountGrant), remote, settings };

@@ -15,7 +15,7 @@ import { alike, hashesOf, NOTHING } from '../settings/agreement.ts';
 import { captureSettings, settingsOf, valuesOf } from '../settings/stored-settings.ts';
 import { sectionOf } from '../settings/synced-settings.ts';
 import type { Change } from '../settings/values.ts';
-import { addressOf, agreedAccounts, fingerprints, isSameSignIn } from './accounts-plan.ts';
+import { agreedAccounts, emailOf, fingerprints, isSameSignIn } from './accounts-plan.ts';
 import { copiedSettings } from './copied-settings.ts';
 import { noteAgreement } from './copy-record.ts';
 import { checkRemote, decryptRemoteVault, encryptedRemoteVault, pauseFirstArchive } from './server-copy.ts';
@@ -63,7 +63,7 @@ export function createTransfer(context: AccountSyncContext) {
     account: MailAccount,
     { accounts }: ProfileDocument,
   ): Promise<MailAccount> {
-    const ours = accounts.find((one) => addressOf(one) === addressOf(account));
+    const ours = accounts.find((one) => emailOf(one) === emailOf(account));
     if (!ours || isSameSignIn(ours, account)) return account;
     return withLookOf((await chooseSignIn(ours, account, true)) ?? ours, account);
   }
@@ -196,8 +196,8 @@ function requireChoices(
 /** Stores the agreement after a review. It doesn't cover sign-ins: the mail server decides about them in the next run. */
 function settlePull(profile: ProfileDocument, remote: PulledCopy, offered: readonly Change[]): void {
   const { accounts, syncedCopy } = profile;
-  const theirs = new Map(remote.accounts.map((account) => [addressOf(account), account]));
-  const open = accounts.filter((ours) => !isSameSignIn(ours, theirs.get(addressOf(ours)))).map(addressOf);
+  const theirs = new Map(remote.accounts.map((account) => [emailOf(account), account]));
+  const open = accounts.filter((ours) => !isSameSignIn(ours, theirs.get(emailOf(ours)))).map(emailOf);
   noteAgreement(profile, remote, {
     accounts: agreedAccounts(syncedCopy?.agreed?.accounts ?? NOTHING, accounts, remote.accounts, open),
     settings: copiedSettings(profile, remote, syncedCopy?.agreed?.settings).agreed(offered),
