@@ -172,13 +172,30 @@ describe('a server with incomplete answers', () => {
   });
 
   test.each([10, 3, 0])('a letter with a wrong size of %i bytes is still read', async (size) => {
-    const script = { 'UID FETCH': `* 1 FETCH (UID 5 RFC822.SIZE ${size} BODY[]<0> "short")\n$ OK` };
-    await on(script, async ({ download, fetchSmall }) => {
+    const header = 'BODY[HEADER.FIELDS (SUBJECT)] "Subject: 5"';
+    const row = `* 1 FETCH (UID 5 FLAGS () RFC822.SIZE ${size} ${header} BODY[]<0> "short")\n$ OK`;
+    await on({ 'UID FETCH': row }, async ({ list, download, fetchSmall }) => {
+      const [summary] = (await list(5, 5)) as [ArchiveSummary];
       const read = (source: Readable, length: number) =>
         buffer(source).then((content) => [`${content}`, length]);
-      const listed = { uid: 5, size } as ArchiveSummary;
-      expect(await download(5, read, { canRepeat: true, summary: listed })).toEqual(['short', 5]);
-      expect(await fetchSmall?.([listed])).toEqual(new Map(size ? [[5, Buffer.from('short')]] : []));
+      expect(await download(5, read, { canRepeat: true, summary })).toEqual(['short', 5]);
+      expect(await fetchSmall?.([summary])).toEqual(new Map(size ? [[5, Buffer.from('short')]] : []));
+    });
+  });
+
+  test('a letter that ends the connection when it is listed is not requested again', async () => {
+    let lost = 0;
+    const answer = (command: string) => {
+      if (!command.includes('BODY')) return '* 1 FETCH (UID 5 FLAGS ())\n$ OK';
+      lost += 1;
+      return 'drop';
+    };
+    await on({ 'UID FETCH': answer }, async ({ list, download }) => {
+      const [summary] = (await list(5, 5)) as [ArchiveSummary];
+      const before = lost;
+      const downloading = download(5, buffer, { canRepeat: true, summary });
+      await expect(downloading).rejects.toMatchObject({ code: 'ARCHIVE_FETCH_INCOMPLETE' });
+      expect(lost).toBe(before);
     });
   });
 });

@@ -50,10 +50,8 @@ class FolderPass implements ArchiveMailboxWindow {
   readonly #account: DirectAccount;
   readonly #folder: string;
   readonly #signal: AbortSignal | undefined;
-  /** The text part of each listed message, for a preview if the beginning isn't enough. */
-  readonly #parts = new Map<number, PreviewPart>();
-  /** Listed messages that the server has just failed to read. */
-  readonly #damaged = new Set<number>();
+  /** The text part of each listed message that the server can read, for a preview if the beginning isn't enough. */
+  readonly #parts = new Map<number, PreviewPart | undefined>();
 
   constructor(
     client: ImapClient,
@@ -164,7 +162,7 @@ class FolderPass implements ArchiveMailboxWindow {
     this.#assertCurrent();
     let room = MAX_TOGETHER_BYTES;
     const small = listed.filter(({ size }) => {
-      // Without a size, the server can't read the letter, or only knows the size afterwards.
+      // A size of 0 means that the server can't read the letter, or doesn't know its size.
       if (size === 0 || size > BEGINNING_BYTES || size > room) return false;
       room -= size;
       return true;
@@ -202,8 +200,8 @@ class FolderPass implements ArchiveMailboxWindow {
     this.#assertCurrent();
     const uid = messageUid(requested);
     if (uid > this.headUid) fail('Письмо появилось после начала загрузки папки.', 'STALE_MAILBOX');
-    // The server may close the connection each time.
-    if (this.#damaged.has(uid)) return incompleteMessage();
+    // The server has just failed to read this letter, and may close the connection each time.
+    if (summary?.size === 0 && !this.#parts.has(uid)) return incompleteMessage();
     try {
       return await this.#transfer(uid, consume, summary);
     } catch (error) {
@@ -275,9 +273,7 @@ class FolderPass implements ArchiveMailboxWindow {
   #summary(row: FetchedMessage): ArchiveSummary {
     const { uid, flags, size, emailId, headers } = row;
     if (!flags || size === undefined) return incompleteData();
-    if (size === 0 && !headers) this.#damaged.add(uid);
-    const part = previewPart(row.bodyStructure);
-    if (part) this.#parts.set(uid, part);
+    if (headers) this.#parts.set(uid, previewPart(row.bodyStructure));
     const summary = serializeMessage(this.#account, this.#folder, row, this.uidValidity);
     return { references: [], inReplyTo: '', ...summary, ...(emailId && { emailId }), flags: [...flags] };
   }
