@@ -42,15 +42,12 @@ function lastingId({ emailId, messageId, date, size, subject, from }: KnownField
   return messageId && size > 0 ? JSON.stringify([messageId, date, size, subject, from.address]) : undefined;
 }
 
-/** Stores a message's lasting id, in the caller's transaction. */
-export function writeLastingId(
+/** The number under which `findCopies` finds a letter; null if a letter can't be found by anything but its place. */
+export function lastingIdNumber(
   index: IndexDatabase,
   account: string,
-  message: string,
   summary: MessageSummary,
-): void {
+): number | null {
   const id = lastingId(summary);
-  if (id === undefined) return;
-  const number = lastingNumber(index.keys, account, id);
-  index.sql.run`UPDATE messages SET lasting_id = ${number} WHERE id = ${message}`;
+  return id === undefined ? null : lastingNumber(index.keys, account, id);
 }

@@ -7,7 +7,7 @@ import type { WordFilter } from '../letters/word-filter.ts';
 import type { ArchivedRef, SeenMessage, SummaryChanges } from '../mail-archive.ts';
 import type { SealedFor, StoredLetter } from '../stored-letter.ts';
 import type { IndexDatabase } from './index-database.ts';
-import { writeLastingId } from './letter-copies.ts';
+import { lastingIdNumber } from './letter-copies.ts';
 import { addSummaryWords, letterWords } from './letter-words.ts';
 import {
   type MessageRecord,
@@ -168,10 +168,12 @@ function insertMessage(
   const contents = sealedFor ? contentsNumber(sealedFor) : null;
   if (same) sql.run`UPDATE messages SET contents = ${contents} WHERE blob = ${same.blob}`;
   const { lastInsertRowid } = sql.run`
-    INSERT INTO messages (id, account, folder, epoch, position, blob, data, stored_bytes, contents)
-    VALUES (${id}, ${account}, ${folder}, ${epoch}, ${position}, ${blob}, ${data}, ${storedBytes}, ${contents})`;
+    INSERT INTO messages
+      (id, account, folder, epoch, position, blob, data, stored_bytes, contents, lasting_id)
+    VALUES
+      (${id}, ${account}, ${folder}, ${epoch}, ${position}, ${blob}, ${data}, ${storedBytes}, ${contents},
+      ${lastingIdNumber(index, account, stored)})`;
   writeChronology(index, place, stored);
-  writeLastingId(index, account, id, stored);
   if (linksNow) writeThreadLinks(index, account, id, stored);
   sql.run`DELETE FROM staging WHERE blob = ${blob}`;
   return { message: Number(lastInsertRowid), hasReplaced: replaced > 0 };
