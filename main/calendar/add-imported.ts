@@ -1,7 +1,7 @@
 import { hash, randomUUID } from 'node:crypto';
 import { MAX_EVENT_COUNT } from './calendar-events.ts';
 import { fieldsOf, isHeldBy, updated } from './event-parts.ts';
-import { isLater, isNewerVersion } from './event-versions.ts';
+import { isLater, isNewerVersion, namesInSeries } from './event-versions.ts';
 import type { CoveredTime, EventSource, ImportedEvent, ParsedCalendar } from './ics/parse-calendar.ts';
 import { isReadableEvent, type StoredEvent } from './stored-event.ts';
 
@@ -27,13 +27,21 @@ export function addImported({ events, maxBytes, beside = [] }: Target, parsed: P
 
   const known = new Map([...beside, ...events].map((event) => [event?.sourceKey, event]));
   const deleted = Map.groupBy(
-    here.flatMap(({ source }) => source?.deleted?.map((key) => ({ key, uid: source.uid, source })) ?? []),
+    here.flatMap(({ source }) => source?.deleted?.map((name) => ({ name, uid: source.uid, source })) ?? []),
     ({ uid }) => uid,
   );
   // Whoever opens the same version again wants the deleted dates back.
-  const isDeleted = ({ source, sourceKey }: ImportedEvent) =>
-    !known.has(sourceKey) &&
-    deleted.get(source.uid)?.some((date) => date.key === sourceKey && isLater(source, date.source));
+  function isDeleted(event: ImportedEvent): boolean {
+    const { uid } = event.source;
+    const names = namesInSeries(event);
+    const isSame = (other: StoredEvent) =>
+      other.source?.uid === uid && namesInSeries(other).some((name) => names.includes(name));
+    const dates = deleted.get(uid) ?? [];
+    const wasDeleted = dates.some(
+      ({ name, source }) => names.includes(name) && isLater(event.source, source),
+    );
+    return wasDeleted && !here.some(isSame);
+  }
   const changes = parsed.changes.filter(({ sourceKey }) => known.has(sourceKey));
   const incoming = [...parsed.events.filter(({ source }) => uids.has(source.uid)), ...changes].filter(
     (event) => !isDeleted(event),
@@ -52,7 +60,7 @@ export function addImported({ events, maxBytes, beside = [] }: Target, parsed: P
     const old = known.get(event.sourceKey);
     if (old && !isNewerVersion(event.source, old)) continue;
     const { uid } = event.source;
-    const memory = deleted.get(uid)?.map(({ key }) => key);
+    const memory = deleted.get(uid)?.map(({ name }) => name);
     const source = { ...event.source, fields: fieldsOf(event), ...(memory && { deleted: memory }) };
     const stored = { ...(old ? updated(old, event) : event), source, id: old?.id ?? randomUUID() };
     const place = (old && places.get(old)) ?? events.length;

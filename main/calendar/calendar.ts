@@ -19,7 +19,7 @@ import {
   occursIn,
 } from './calendar-events.ts';
 import { copyToShared } from './copy-to-shared.ts';
-import { withEdits } from './event-parts.ts';
+import { hidesOtherEdit, withEdits } from './event-parts.ts';
 import { withoutDate, withoutOutdated } from './event-versions.ts';
 import { readBoundedFile } from './ics/calendar-file.ts';
 import { type createDesktopCalendarSync, MAX_SHARED_BYTES } from './shared-calendar.ts';
@@ -39,6 +39,8 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
   const inTurn = createSerialQueue();
   /** A new event whose saving failed, perhaps only because the answer was lost. */
   let unconfirmed: StoredEvent | undefined;
+  /** An event with a change of another device that the user has been told of. Saving again replaces the change. */
+  let toldOf: StoredEvent | undefined;
 
   async function readLocal(): Promise<{ events: StoredEvent[] }> {
     const document = await vault.read();
@@ -132,9 +134,14 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
         const index = events.findIndex((known) => known?.id === id);
         const old = events[index];
         if (!old) throw new UserError('Событие календаря не найдено.');
-        const merged = input.base ? withEdits(old, input.base, edited) : edited;
-        if (!merged) throw new UserError('Календарь изменился на другом устройстве. Откройте его снова.');
-        const event = normalizeEvent(merged);
+        const { base } = input;
+        if (base && hidesOtherEdit(old, base, edited) && !sameJson(old, toldOf)) {
+          toldOf = old;
+          throw new UserError(
+            'Событие изменилось на другом устройстве. Чтобы оставить вашу версию, сохраните ещё раз.',
+          );
+        }
+        const event = normalizeEvent(base ? withEdits(old, base, edited) : edited);
         const { sourceKey, source, sharedCalendarOwner } = old;
         // After an edit while signed out, the event no longer counts as copied. Otherwise the shared version would
         // hide the edit.

@@ -26,17 +26,20 @@ function withParts<Event extends CalendarEvent>(
   return { ...event, ...Object.fromEntries(taken) };
 }
 
-/** Applies what the user has changed in the event as it was `shown`. Undefined if another device has changed the same. */
-export function withEdits(
-  stored: CalendarEvent,
-  shown: CalendarEvent,
-  edited: CalendarEvent,
-): CalendarEvent | undefined {
-  const isAlike = (one: CalendarEvent, other: CalendarEvent) => (part: Part) =>
-    sameJson(valuesOf(one, part), valuesOf(other, part));
-  const changed = PARTS.filter((part) => !isAlike(edited, shown)(part));
-  const isOpen = changed.every((part) => isAlike(stored, shown)(part) || isAlike(stored, edited)(part));
-  return isOpen ? withParts(stored, edited, (part) => changed.includes(part)) : undefined;
+const isAlike = (one: CalendarEvent, other: CalendarEvent, part: Part) =>
+  sameJson(valuesOf(one, part), valuesOf(other, part));
+
+/** Applies what the user has changed in the event as it was `shown`. */
+export function withEdits(stored: CalendarEvent, shown: CalendarEvent, edited: CalendarEvent): CalendarEvent {
+  return withParts(stored, edited, (part) => !isAlike(edited, shown, part));
+}
+
+/** Whether such an edit would replace what another device has changed since the event was `shown`. */
+export function hidesOtherEdit(stored: CalendarEvent, shown: CalendarEvent, edited: CalendarEvent): boolean {
+  return PARTS.some(
+    (part) =>
+      !isAlike(edited, shown, part) && !isAlike(stored, shown, part) && !isAlike(stored, edited, part),
+  );
 }
 
 /** The organiser's later version of an event, with what the user has changed in the former one. */

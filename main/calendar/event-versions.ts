@@ -37,13 +37,20 @@ export function withoutOutdated(
   });
 }
 
+/** What identifies a date in its series. Its day stays the same when the organiser changes the time, unlike its key. */
+export const namesInSeries = ({
+  source,
+  sourceKey,
+}: Pick<StoredEvent, 'sourceKey'> & { source?: EventSource }) =>
+  [source?.day, sourceKey].filter((name) => name !== undefined);
+
 /** Removes a date. Another one of its series remembers that, so that the organiser's next version doesn't bring it back. */
 export function withoutDate(events: readonly StoredEvent[], date: StoredEvent): StoredEvent[] {
   const left = events.filter((event) => event !== date);
-  const { sourceKey, source } = date;
+  const { source } = date;
   const place = left.findIndex((event) => source?.uid && event?.source?.uid === source.uid);
   const other = left[place];
-  if (!other?.source || !sourceKey) return left;
-  const deleted = [...(other.source.deleted ?? []), ...(source?.deleted ?? []), sourceKey];
+  if (!other?.source) return left;
+  const deleted = [...(other.source.deleted ?? []), ...(source?.deleted ?? []), ...namesInSeries(date)];
   return left.with(place, { ...other, source: { ...other.source, deleted: [...new Set(deleted)] } });
 }

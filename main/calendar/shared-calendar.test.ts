@@ -70,7 +70,7 @@ test('if two computers edit the shared calendar at once, the later one gets a me
   expect(service.malformed).toEqual([]);
 });
 
-test('two computers can change the same event, unless both change the same of it', async () => {
+test('two computers can change the same event, and a change of the same part is replaced only knowingly', async () => {
   const service = createSyncService();
   const [here, there] = [await createComputer(service, 'here'), await createComputer(service, 'there')];
   await here.add('Встреча');
@@ -78,9 +78,16 @@ test('two computers can change the same event, unless both change the same of it
   await here.edit({ start: '2026-12-28', end: '2026-12-29' });
   await there.edit({ description: 'Взять паспорт' });
   expect(await here.look()).toMatchObject({ start: '2026-12-28', description: 'Взять паспорт' });
-  await here.edit({ title: 'Приём' });
-  await expect(there.edit({ title: 'Визит' })).rejects.toThrow('Календарь изменился на другом устройстве.');
+  const refusal = 'Событие изменилось на другом устройстве.';
+  await here.edit({ title: 'Приём', location: 'Зал' });
+  await expect(there.edit({ title: 'Визит' })).rejects.toThrow(refusal);
   expect(await there.titles()).toEqual(['Приём']);
+  // The user hasn't been told of this change yet.
+  await here.look();
+  await here.edit({ title: 'Осмотр' });
+  await expect(there.edit({ title: 'Визит' })).rejects.toThrow(refusal);
+  await there.edit({ title: 'Визит' });
+  expect(await here.look()).toMatchObject({ title: 'Визит', location: 'Зал', description: 'Взять паспорт' });
 });
 
 test('an event is stored once even if the answer is lost, and known events can be read offline', async () => {

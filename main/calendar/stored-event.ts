@@ -10,7 +10,7 @@ export type StoredEvent = CalendarEvent & {
   /** The origin of an imported event, and hashes that show what the user has changed in it since. */
   source?: EventSource & {
     fields: string;
-    /** The `sourceKey` of each date that the user has deleted from its series. */
+    /** The dates that the user has deleted from its series, each with its `namesInSeries`. */
     deleted?: string[];
   };
   /** The sync user to whose shared calendar this local event was copied. */

@@ -19,8 +19,14 @@ import { type CalendarSeries, type EventPart, readCalendarFile } from './read-ev
 const IMPORT_PAST_DAYS = 7;
 const IMPORT_FUTURE_DAYS = 180;
 
-/** `uid` identifies the event or series; it is empty if the file has none. Versions are compared by `isLater`. */
-export type EventSource = { uid: string; version: string };
+export type EventSource = {
+  /** Identifies the event or series; empty if the file has none. */
+  uid: string;
+  /** Compared by `isLater`. */
+  version: string;
+  /** The day that the rule of the series gives, on the organiser's clock. A date may have been moved to another one. */
+  day?: string;
+};
 export type ImportedEvent = CalendarEvent & { sourceKey: string; source: EventSource };
 export type ParsedCalendar = {
   events: ImportedEvent[];
@@ -126,6 +132,7 @@ function changeAlone(change: EventPart): ImportedEvent[] {
   );
 }
 
+const isOfSeries = (main: EventPart) => main.has('rrule') || main.has('recurrence-id');
 const isCancelled = (part: EventPart) => part.text('status').toUpperCase() === 'CANCELLED';
 
 function importedEvent(occurrence: Occurrence, main: EventPart): ImportedEvent | undefined {
@@ -143,7 +150,8 @@ function importedEvent(occurrence: Occurrence, main: EventPart): ImportedEvent |
       location: text('location', 240),
       description: text('description', 1_800),
     });
-    return { ...event, sourceKey: sourceKey(event, planned, main), source: sourceOf(description, main) };
+    const source = { ...sourceOf(description, main), ...(isOfSeries(main) && { day: allDayKey(planned) }) };
+    return { ...event, sourceKey: sourceKey(event, planned, main), source };
   });
 }
 
@@ -159,8 +167,7 @@ function allDayEnd(start: Moment, end: Moment | undefined): string {
 function sourceKey(event: CalendarEvent, planned: Moment, main: EventPart): string {
   const uid = main.text('uid');
   const { title, start, end, location } = event;
-  const isDateOfSeries = main.has('rrule') || main.has('recurrence-id');
-  const key = isDateOfSeries ? (planned.allDay ? allDayKey(planned) : instantOf(planned)) : '';
+  const key = isOfSeries(main) ? (planned.allDay ? allDayKey(planned) : instantOf(planned)) : '';
   const identity = uid ? ['uid', uid, key] : ['value', title, start, end, location];
   return hash('sha256', JSON.stringify(identity));
 }
