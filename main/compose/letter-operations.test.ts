@@ -447,6 +447,17 @@ test("if the service can't schedule letters, a message says so and the draft sta
   expect(await a.drafts()).toMatchObject([{ id, shared: true }]);
 });
 
+test('a letter that the service has sent keeps its subject, also on a computer that was off then', async () => {
+  const a = buy('A');
+  const { id } = await a.saveDraft(newLetter);
+  await a.scheduleDraft({ id, sendAt: inHours(1), revision: 1 });
+  await a.state();
+  a.restart();
+  await world.time.pass(90);
+  expect(await at(a).listScheduledMail()).toMatchObject([{ status: 'sent', subject: 'Смета' }]);
+  expect(arrived).toHaveLength(1);
+});
+
 test('a refused scheduled letter no longer needs attention once it is sent by hand', async () => {
   const a = buy('A');
   const { id } = await a.saveDraft(newLetter);

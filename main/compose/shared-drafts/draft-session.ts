@@ -7,6 +7,7 @@ import { sameDataKey } from '../../sync/session/session-keeper.ts';
 import type { SyncSession } from '../../sync/session/sync-session.ts';
 import { createDraftClient, type DraftClient } from './draft-client.ts';
 import { createDraftTransport } from './draft-transport.ts';
+import { keepSubjects } from './scheduled-subjects.ts';
 import type { SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
 import { isMissing, isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import { accountOfDrafts, ownedConnection } from './shared-mailboxes.ts';
@@ -45,7 +46,7 @@ export type DraftSession = {
   readonly ending: Set<string>;
 };
 
-type Dependencies = Pick<ProfileStore, 'load'> & {
+type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   syncOrigin: string;
   fetchImpl: typeof fetch;
 };
@@ -53,7 +54,7 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
 export type DraftSessions = ReturnType<typeof createDraftSessions>;
 
 /** Keeps one session with the service, as long as the same person is signed in with the same key. */
-export function createDraftSessions({ load, syncOrigin, fetchImpl }: Dependencies) {
+export function createDraftSessions({ load, mutate, syncOrigin, fetchImpl }: Dependencies) {
   const transport = createDraftTransport({ load, origin: syncOrigin, fetchImpl });
   let current: DraftSession | undefined;
   let last: DraftSession | undefined;
@@ -122,6 +123,8 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl }: Dependencie
       }
       const former = new Map([...session.former, ...session.drafts]);
       Object.assign(session, { drafts, former, ...scheduling });
+      // If this fails, the schedule only lacks the subjects of sent letters.
+      if (scheduling?.schedulingEnabled) void keepSubjects({ load, mutate }, session).catch(() => {});
       return true;
     } catch (error) {
       if (isMissing(error)) {

@@ -4,6 +4,7 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { draftOf } from '../drafts/profile-drafts.ts';
 import { type DraftSession, NO_SCHEDULING } from './draft-session.ts';
 import { isLeftOver } from './next-step.ts';
+import { scheduledSubject } from './scheduled-subjects.ts';
 import {
   receiptNotes,
   type SharedDraftManifest,
@@ -90,7 +91,7 @@ export function sharedSchedules(profile: ProfileDocument, session: DraftSession)
       return {
         ...known,
         accountId: account?.id ?? connectionId,
-        subject: draft?.content?.subject ?? 'Общий черновик',
+        subject: scheduledSubject(profile, session, job.draftId) ?? 'Общий черновик',
         status: state === 'uncertain' ? ('attention' as const) : state,
         note: scheduleNote(job),
         // The letter may have been sent after its schedule had failed.

@@ -1,0 +1,39 @@
+import { sameJson } from '../../kit/input/json-document.ts';
+import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import { sameDataKey } from '../../sync/session/session-keeper.ts';
+import type { DraftSession } from './draft-session.ts';
+
+declare module '../../profile/profile-document.ts' {
+  interface ProfileDocument {
+    /** The subjects of the letters in the schedule of the sync service. */
+    scheduledSubjects?: { draftId: string; subject: string }[];
+  }
+}
+
+/** Returns the last known subject. The service forgets the text of a letter that it has sent, but still lists it. */
+export function scheduledSubject(
+  { scheduledSubjects }: ProfileDocument,
+  { drafts }: DraftSession,
+  id: string,
+): string | undefined {
+  const kept = scheduledSubjects?.find(({ draftId }) => draftId === id);
+  return drafts.get(id)?.content?.subject ?? kept?.subject;
+}
+
+/** Keeps the subjects in the profile, because this computer may be off when the service sends the letters. */
+export async function keepSubjects(
+  { load, mutate }: Pick<ProfileStore, 'load' | 'mutate'>,
+  session: DraftSession,
+): Promise<void> {
+  const ids = new Set(session.schedules.map(({ draftId }) => draftId));
+  const subjectsOf = (profile: ProfileDocument) =>
+    [...ids].sort().flatMap((draftId) => {
+      const subject = scheduledSubject(profile, session, draftId);
+      return subject === undefined ? [] : { draftId, subject };
+    });
+  const profile = await load();
+  if (sameJson(subjectsOf(profile), profile.scheduledSubjects ?? [])) return;
+  await mutate((now) => {
+    if (sameDataKey(session.sync, now.sync)) now.scheduledSubjects = subjectsOf(now);
+  });
+}
