@@ -133,7 +133,9 @@ function nameByTitle({ covered }: ParsedCalendar, here: readonly StoredEvent[]):
 }
 
 function nearest(event: StoredEvent, dates: readonly ImportedEvent[]): ImportedEvent | undefined {
-  const distance = ({ start }: ImportedEvent) => Math.abs(Date.parse(start) - Date.parse(event.start));
+  const dayOf = ({ source, start }: StoredEvent | ImportedEvent) =>
+    Date.parse(source?.day ?? start.slice(0, 10));
+  const distance = (date: ImportedEvent) => Math.abs(dayOf(date) - dayOf(event));
   const ofSeries = dates.filter(({ source }) => source.uid === event.source?.uid);
   return ofSeries.toSorted((one, other) => distance(one) - distance(other))[0];
 }

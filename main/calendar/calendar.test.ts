@@ -223,32 +223,38 @@ const invitation = (sent: number, ...lines: string[]) =>
     ].join('\n'),
   );
 
-test('a deleted date stays deleted when the organiser changes the time of the series', async () => {
+test('deleted dates and notes keep their days when the organiser changes the time of a series', async () => {
   const report = (sent: number, ...lines: string[]) =>
     calendar.importBuffer(invitation(sent, 'UID:report', ...lines, 'SUMMARY:Отчёт'));
-  const series = (sent: number, hour: number) =>
+  const series = (sent: number, hour: string) =>
     report(sent, `DTSTART:20261226T${hour}0000Z`, 'RRULE:FREQ=DAILY;COUNT=4');
   const move = (sent: number, from: string, to: string) =>
     report(sent, `RECURRENCE-ID:202612${from}0000Z`, `DTSTART:202612${to}0000Z`);
   const listed = () => calendar.api.listCalendarEvents({ month: '2026-12' });
   const times = async () => (await listed()).map(({ start }) => start.slice(8, 13));
 
-  await series(20, 10);
+  await series(20, '10');
   await move(21, '28T10', '30T18');
   for (const { id, start } of await listed()) {
     if (/(27T10|30T18)/.test(start)) await calendar.api.deleteCalendarEvent(id);
   }
-  await series(22, 15);
+  await series(22, '15');
   expect(await times()).toEqual(['26T15', '29T15']);
   // Another date that moves to the day of a deleted one is shown.
   await move(23, '29T15', '27T09');
   expect(await times()).toEqual(['26T15', '27T09']);
-  await series(24, 16);
+  await series(24, '16');
   expect(await times()).toEqual(['26T16', '29T16']);
   // Dates that the user has brought back stay, too.
-  await series(24, 16);
-  await series(25, 17);
+  await series(24, '16');
+  await series(25, '17');
   expect(await times()).toEqual(['26T17', '27T17', '28T17', '29T17']);
+
+  const [, second] = await listed();
+  if (!second) throw new Error('An event is missing.');
+  await calendar.api.saveCalendarEvent({ ...second, description: 'Взять отчёт' });
+  await series(26, '03');
+  expect((await listed()).map(({ description }) => description)).toEqual(['', 'Взять отчёт', '', '']);
 });
 
 test('events of different senders, or both flights of a booking, may have the same UID', async () => {
