@@ -485,6 +485,34 @@ test('a group that gets a letter moves to the top without taking the list along'
   await expect.poll(() => Math.round(row(46).element().getBoundingClientRect().top - top)).toBe(0);
 });
 
+test('the next page of a grouped list leaves the first visible letter in place', async () => {
+  await page.viewport(1440, 900);
+  const from = (name: string) => ({ from: { name, address: `${name}@example.com` } });
+  const byAnna = Array.from({ length: 20 }, (_, index) => listedMessage(60 - index, from('Анна')));
+  const byOthers = Array.from({ length: 10 }, (_, index) =>
+    listedMessage(30 - index, from(`Борис ${index}`)),
+  );
+  const pages = [[...byAnna.slice(0, 10), ...byOthers], byAnna.slice(10)];
+  const { listMessages } = scriptedBridge([]);
+  await open({
+    listMessages: async (query) => {
+      const isNext = Boolean(query.cursor?.a);
+      const nextCursor = { a: isNext ? null : { beforeUid: 3, uidValidity: '7' } };
+      const listed = query.cacheOnly ? [] : (pages[Number(isNext)] ?? []);
+      return { ...(await listMessages(query)), messages: listed, hasMore: !isNext, nextCursor };
+    },
+  });
+  document.querySelector<HTMLElement>('.workspace-shell')?.style.setProperty('height', '900px');
+  await button('По отправителям').click();
+  await button(/^Анна, /).click();
+  await userEvent.wheel(page.getByRole('region', { name: 'Список писем' }), { delta: { y: 300 }, times: 6 });
+  await expect.element(row(51)).toBeInViewport();
+  const { top } = row(51).element().getBoundingClientRect();
+  await button('Загрузить ещё').click();
+  await expect.element(row(50)).toBeInViewport();
+  expect(Math.round(row(51).element().getBoundingClientRect().top - top)).toBe(0);
+});
+
 test('in a narrow window the focus stays in the letter when a notice closes', async () => {
   await page.viewport(640, 800);
   await open({ moveMessage: async () => ({ ok: true, destination: 'Archive' }) });

@@ -13,10 +13,11 @@ export function useSteadyTop(look: unknown): void {
     shown.current = look;
     if (!before) return;
     const { list, scrolled, rows } = before;
-    const shifts = rows.flatMap(({ row, place }) => (row.isConnected ? placeIn(list, row) - place : []));
-    // Most rows move alike. A group that has moved elsewhere doesn't take the list along.
-    const [alike] = [...Map.groupBy(shifts, Math.round).values()].sort((a, b) => b.length - a.length);
-    if (alike?.[0] !== undefined) list.scrollTop = scrolled + alike[0];
+    const drawn = rows.filter(({ row }) => row.isConnected);
+    const risen = drawn.filter(hasRisen);
+    // A group that has moved up takes the list along only if most of the visible rows are its own.
+    const [first] = risen.length > drawn.length / 2 ? risen : drawn.filter((row) => !risen.includes(row));
+    if (first) list.scrollTop = scrolled + placeIn(list, first.row) - first.place;
   });
 }
 
@@ -27,9 +28,16 @@ function visibleRows() {
   const drawn = Array.from(list.querySelectorAll('[data-message], .message-group'), (row) => ({
     row,
     place: placeIn(list, row),
+    groupAbove: row.closest('.message-group')?.previousElementSibling,
   }));
   const rows = drawn.filter(({ place }) => place >= scrolled && place < scrolled + clientHeight);
   return { list, scrolled, rows };
+}
+
+/** Whether the group of a row has passed the one that stood above it. */
+function hasRisen({ row, groupAbove }: { row: Element; groupAbove: Element | null | undefined }): boolean {
+  if (!groupAbove?.isConnected) return false;
+  return Boolean(row.compareDocumentPosition(groupAbove) & Node.DOCUMENT_POSITION_FOLLOWING);
 }
 
 /** The distance of a row from the beginning of the list, which may be out of sight. */
