@@ -513,6 +513,17 @@ test('the next page of a grouped list leaves the first visible letter in place',
   expect(Math.round(row(51).element().getBoundingClientRect().top - top)).toBe(0);
 });
 
+test('in a small window the filters stay in one line beside a long count', async () => {
+  await page.viewport(1080, 672);
+  await open(
+    {},
+    Array.from({ length: 100 }, (_, index) => listedMessage(100 - index)),
+  );
+  await button(/^Непрочитанные 99\+/).click();
+  const filters = page.getByRole('group', { name: 'Быстрые фильтры' }).getByRole('button').elements();
+  expect(new Set(filters.map((filter) => filter.getBoundingClientRect().top)).size).toBe(1);
+});
+
 test('in a narrow window the focus stays in the letter when a notice closes', async () => {
   await page.viewport(640, 800);
   await open({ moveMessage: async () => ({ ok: true, destination: 'Archive' }) });
