@@ -3,7 +3,6 @@ import type {
   CloudConnection,
   MailAccount,
   MailOAuth,
-  MailProviderKey,
   ManagedImapAccount,
   OAuthAccount,
   PasswordAccount,
@@ -11,7 +10,12 @@ import type {
   PublicMailAccount,
 } from '../../shared/accounts/account.ts';
 import { normalizeBadge } from '../../shared/accounts/badge.ts';
-import { PRESETS, providerKey } from '../../shared/accounts/presets.ts';
+import {
+  hasBrowserSignIn,
+  type MailProviderKey,
+  PRESETS,
+  providerKey,
+} from '../../shared/accounts/presets.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { isIdentifier, matches } from '../../shared/text.ts';
 import { cleanString, email, fail } from '../kit/input/mail-input.ts';
@@ -81,8 +85,8 @@ export function withLookOf(account: MailAccount, look: MailboxLook): MailAccount
 }
 
 /** Defined for providers whose accounts sign in through the browser with this program's own client. */
-export function mailOAuthType(provider: MailProviderKey): 'gmail-oauth' | 'yandex-oauth' | undefined {
-  return provider === 'gmail' || provider === 'yandex' ? `${provider}-oauth` : undefined;
+export function mailOAuthType(provider: MailProviderKey): PublicMailAccount['authType'] {
+  return hasBrowserSignIn(provider) ? `${provider}-oauth` : undefined;
 }
 
 function accountIdentity(input: JsonRecord): Identity {
@@ -125,7 +129,7 @@ function signIn(
     const configuration = microsoftConfiguration(source);
     return { configuration, servers: microsoftServers(configuration) };
   }
-  if (provider === 'gmail' || provider === 'yandex') {
+  if (hasBrowserSignIn(provider)) {
     return {
       configuration: mailOAuthConfiguration(provider, source),
       servers: mailOAuthServers(provider),

@@ -1,6 +1,7 @@
 import { isIP } from 'node:net';
 import { domainToASCII } from 'node:url';
-import type { PersonalImapServers, ServerConfig } from '../../shared/accounts/account.ts';
+import type { PersonalImapServers } from '../../shared/accounts/account.ts';
+import type { ServerConfig } from '../../shared/accounts/presets.ts';
 import { isRecord } from '../../shared/records.ts';
 import { cleanString, fail } from '../kit/input/mail-input.ts';
 

@@ -1,14 +1,9 @@
 import { hash } from 'node:crypto';
-import {
-  isManagedGmail,
-  isManagedImap,
-  type MailAccount,
-  type MailProviderKey,
-  type ServerConfig,
-} from '../../shared/accounts/account.ts';
+import { isManagedGmail, isManagedImap, type MailAccount } from '../../shared/accounts/account.ts';
+import { type MailProviderKey, type ServerConfig, serversOf } from '../../shared/accounts/presets.ts';
 import { stableJson } from '../kit/input/json-document.ts';
 import { withoutAccountGrant } from './mail-account.ts';
-import { personalYandexLogin, usesYandexImap, YANDEX_IMAP_HOSTS } from './yandex-login.ts';
+import { personalYandexLogin, usesYandexImap } from './yandex-login.ts';
 
 /*
  * "Is it the same mailbox?" has three answers, from the loosest to the strictest:
@@ -86,7 +81,7 @@ function yandexNames(account: MailAccount): string[] {
   const logins = [username];
   if (username === email) logins.push(shortLogin);
   else if (username === shortLogin) logins.push(email);
-  return YANDEX_IMAP_HOSTS.flatMap((host) =>
+  return serversOf('yandex').flatMap(({ imap: { host } }) =>
     logins.flatMap((login) => (login && imap ? fingerprint(serverLogin(login, { ...imap, host })) : [])),
   );
 }

@@ -1,25 +1,17 @@
-import type {
-  BrowserSignInProvider,
-  MailOAuthConfiguration,
-  MicrosoftConfiguration,
-  ServerConfig,
-} from '../../shared/accounts/account.ts';
-import { PRESETS } from '../../shared/accounts/presets.ts';
+import type { MailOAuthConfiguration, MicrosoftConfiguration } from '../../shared/accounts/account.ts';
+import {
+  type BrowserSignInProvider,
+  hasBrowserSignIn,
+  PRESETS,
+  presetOf,
+  type ServerConfig,
+} from '../../shared/accounts/presets.ts';
 import type { JsonRecord } from '../../shared/records.ts';
 import { isLowerCaseUuid, matches } from '../../shared/text.ts';
 import { UserError } from '../../shared/user-error.ts';
 
 export type MailServers = { imap: ServerConfig; smtp: ServerConfig };
 
-const NAMES: Record<BrowserSignInProvider, string> = { gmail: 'Google', yandex: 'Яндекс' };
-const SERVERS: Record<BrowserSignInProvider, MailServers> = {
-  gmail: { imap: PRESETS.gmail.imap, smtp: PRESETS.gmail.smtp },
-  // Accounts from all countries sign in through the browser, so the international host names are used.
-  yandex: {
-    imap: { host: 'imap.yandex.com', port: 993, secure: true },
-    smtp: { host: 'smtp.yandex.com', port: 465, secure: true },
-  },
-};
 const PERSONAL_OUTLOOK_SMTP: ServerConfig = { host: 'smtp-mail.outlook.com', port: 587, secure: false };
 
 /** Checks an access token, refresh token, authorization code or client secret. */
@@ -28,17 +20,21 @@ export function tokenValue(value: unknown): value is string {
 }
 
 export function mailOAuthServers(provider: BrowserSignInProvider): MailServers {
-  requireProvider(provider);
-  return structuredClone(SERVERS[provider]);
+  requireBrowserSignIn(provider);
+  // Accounts from all countries sign in through the browser.
+  const { imap, smtp, international = { imap, smtp } } = presetOf(provider);
+  return structuredClone(international);
 }
 
 export function mailOAuthConfiguration(
   provider: BrowserSignInProvider,
   { clientId }: { clientId?: unknown },
 ): Pick<MailOAuthConfiguration, 'clientId'> {
-  requireProvider(provider);
+  requireBrowserSignIn(provider);
   const id = typeof clientId === 'string' ? clientId.trim() : '';
-  if (!/^[\w.-]{1,256}$/.test(id)) throw new UserError(`Недействительный Client ID для ${NAMES[provider]}.`);
+  if (!/^[\w.-]{1,256}$/.test(id)) {
+    throw new UserError(`Недействительный Client ID для ${PRESETS[provider].signInPage}.`);
+  }
   return { clientId: id };
 }
 
@@ -66,8 +62,8 @@ function lowerCased(value: unknown): string {
   return typeof value === 'string' ? value.trim().toLowerCase() : '';
 }
 
-function requireProvider(provider: unknown): asserts provider is BrowserSignInProvider {
-  if (provider !== 'gmail' && provider !== 'yandex') {
+export function requireBrowserSignIn(provider: unknown): asserts provider is BrowserSignInProvider {
+  if (!hasBrowserSignIn(provider)) {
     throw new UserError('Выберите Gmail или Яндекс Почту для входа через браузер.');
   }
 }

@@ -1,15 +1,16 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import { PRESETS } from '../../shared/accounts/presets.ts';
+import { PRESET_PROVIDERS, PRESETS, serversOf } from '../../shared/accounts/presets.ts';
 import { validateAccount } from './mail-account.ts';
-import { YANDEX_IMAP_HOSTS } from './yandex-login.ts';
 
 /** These servers accept only app passwords. Those contain no spaces, but are displayed and copied with some. */
-const HOSTS = [PRESETS.gmail, PRESETS.mailru, PRESETS.icloud].map(({ imap }) => imap.host);
+const HOSTS = PRESET_PROVIDERS.filter((provider) => PRESETS[provider].takesPassword)
+  .flatMap(serversOf)
+  .map(({ imap }) => imap.host);
 const INVISIBLE = /[\s\u2800\p{Default_Ignorable_Code_Point}]/gu;
 
 /** Removes the spaces from a copied app password. */
 export function typedPassword(password: string, imapHost: string | undefined): string {
-  const isForApplication = [...HOSTS, ...YANDEX_IMAP_HOSTS].some((host) => host === imapHost?.toLowerCase());
+  const isForApplication = imapHost !== undefined && HOSTS.includes(imapHost.toLowerCase());
   return isForApplication ? password.replace(INVISIBLE, '') : password;
 }
 

@@ -1,11 +1,9 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
-
-/** Both host names lead to the same mailboxes. */
-export const YANDEX_IMAP_HOSTS = ['imap.yandex.ru', 'imap.yandex.com'];
+import { serversOf } from '../../shared/accounts/presets.ts';
 
 export function usesYandexImap({ provider, imap }: MailAccount): boolean {
-  const isYandexServer = imap && YANDEX_IMAP_HOSTS.includes(imap.host) && imap.port === 993 && imap.secure;
-  return provider === 'yandex' && isYandexServer === true;
+  if (provider !== 'yandex' || imap?.port !== 993 || !imap.secure) return false;
+  return serversOf(provider).some((servers) => servers.imap.host === imap.host);
 }
 
 /** The short login of a personal Yandex mailbox. Some Yandex servers expect it instead of the full address. */

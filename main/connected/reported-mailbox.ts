@@ -1,4 +1,5 @@
-import type { CloudConnection, MailAccount, MailProviderKey } from '../../shared/accounts/account.ts';
+import type { CloudConnection, MailAccount } from '../../shared/accounts/account.ts';
+import type { MailProviderKey } from '../../shared/accounts/presets.ts';
 import { isRecord, withoutAbsent } from '../../shared/records.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
 import { invalidResponse } from './cloud-mail-errors.ts';

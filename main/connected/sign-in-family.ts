@@ -1,22 +1,21 @@
-import type {
-  BrowserSignInProvider,
-  MailAccount,
-  MailProviderKey,
-  PersonalImapServers,
-} from '../../shared/accounts/account.ts';
-import { PRESETS } from '../../shared/accounts/presets.ts';
+import type { MailAccount, PersonalImapServers } from '../../shared/accounts/account.ts';
+import {
+  type BrowserSignInProvider,
+  hasBrowserSignIn,
+  type MailProviderKey,
+  PRESET_PROVIDERS,
+  PRESETS,
+  serversOf,
+} from '../../shared/accounts/presets.ts';
 import { personalImapServers } from '../accounts/mail-servers.ts';
-import { YANDEX_IMAP_HOSTS } from '../accounts/yandex-login.ts';
 import { sameJson } from '../kit/input/json-document.ts';
-
-const YANDEX_SMTP_HOSTS = ['smtp.yandex.ru', 'smtp.yandex.com'];
 
 /** The provider family. A mailbox may change its sign-in method only within it. */
 export function mailMethodProvider(
   provider: MailProviderKey,
   servers?: PersonalImapServers,
 ): BrowserSignInProvider | undefined {
-  if (provider === 'gmail' || provider === 'yandex') return provider;
+  if (hasBrowserSignIn(provider)) return provider;
   return provider === 'custom' ? providerForPersonalImap(servers) : undefined;
 }
 
@@ -25,12 +24,9 @@ export function providerForPersonalImap(
 ): BrowserSignInProvider | undefined {
   if (!servers) return undefined;
   const { imapHost, smtpHost } = servers;
-  const { gmail } = PRESETS;
-  if (imapHost === gmail.imap.host && smtpHost === gmail.smtp.host) return 'gmail';
-  const isYandex = YANDEX_IMAP_HOSTS.some(
-    (host, index) => imapHost === host && smtpHost === YANDEX_SMTP_HOSTS[index],
+  return PRESET_PROVIDERS.filter(hasBrowserSignIn).find((provider) =>
+    serversOf(provider).some(({ imap, smtp }) => imap.host === imapHost && smtp.host === smtpHost),
   );
-  return isYandex ? 'yandex' : undefined;
 }
 
 /** The servers of a password account, if the service can use them. */
@@ -52,11 +48,8 @@ export function savedPersonalServers({ imap, smtp }: MailAccount): PersonalImapS
 export function isPresetAppPassword(account: MailAccount): boolean {
   const { provider, oauth, cloudConnection, password } = account;
   if (oauth || cloudConnection || !password) return false;
-  if (provider === 'mailru' || provider === 'icloud') return true;
-  return (
-    (provider === 'gmail' || provider === 'yandex') &&
-    providerForPersonalImap(savedPersonalServers(account)) === provider
-  );
+  if (hasBrowserSignIn(provider)) return providerForPersonalImap(savedPersonalServers(account)) === provider;
+  return provider !== 'custom' && PRESETS[provider].takesPassword;
 }
 
 export function matchesPersonalImap(

@@ -1,4 +1,5 @@
-import type { MailAccount, PublicMailAccount, ServerConfig } from '../../shared/accounts/account.ts';
+import type { MailAccount, PublicMailAccount } from '../../shared/accounts/account.ts';
+import type { ServerConfig } from '../../shared/accounts/presets.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
 import { publicAccount } from '../accounts/mail-account.ts';
 import { refusalOf } from '../kit/mail-refusal.ts';

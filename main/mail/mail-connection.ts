@@ -1,9 +1,5 @@
-import type {
-  MailAccount,
-  MailProviderKey,
-  OAuthAccount,
-  PasswordAccount,
-} from '../../shared/accounts/account.ts';
+import type { MailAccount, OAuthAccount, PasswordAccount } from '../../shared/accounts/account.ts';
+import { hasBrowserSignIn, type MailProviderKey } from '../../shared/accounts/presets.ts';
 import { untilAborted } from '../../shared/until-aborted.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
@@ -212,7 +208,7 @@ export async function credentials(
 
 /** Used as `getAccessToken` in a program without a browser sign-in: always fails. */
 export async function signInRequired({ provider }: { provider: MailProviderKey }): Promise<never> {
-  if (provider === 'gmail' || provider === 'yandex') {
+  if (hasBrowserSignIn(provider)) {
     throw new UserError('Войдите через браузер в настройках этого почтового аккаунта.', {
       code: 'MAIL_OAUTH_SIGNIN_REQUIRED',
     });

@@ -1,5 +1,6 @@
 import type { SendMailOptions } from 'nodemailer';
-import type { MailAccount, MailProviderKey, OAuthAccount } from '../../shared/accounts/account.ts';
+import type { MailAccount, OAuthAccount } from '../../shared/accounts/account.ts';
+import type { MailProviderKey } from '../../shared/accounts/presets.ts';
 import type { DeliveryResult } from '../../shared/compose/draft.ts';
 import { createImapClient, type ImapClient } from './imap/imap-client.ts';
 import { KeptConnections } from './imap/kept-connections.ts';

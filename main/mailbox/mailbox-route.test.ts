@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import type { CloudConnection, MailAccount, MailProviderKey } from '../../shared/accounts/account.ts';
+import type { CloudConnection, MailAccount } from '../../shared/accounts/account.ts';
+import type { MailProviderKey } from '../../shared/accounts/presets.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { testMessage } from '../../tests/test-message.ts';

@@ -1,13 +1,9 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import { hasBrowserSignIn } from '../../shared/accounts/presets.ts';
 import type { CloudMailCapabilities } from '../../shared/connected/capabilities.ts';
 import type { CloudProvider } from './cloud-provider.ts';
 import { accountManagedServers } from './mail-servers.ts';
-import {
-  browserSignInProvider,
-  findProviderPreset,
-  isApprovedImapDomain,
-  matchProviderPreset,
-} from './provider-presets.ts';
+import { findProviderPreset, isApprovedImapDomain, matchProviderPreset } from './provider-presets.ts';
 
 /** The choices made since the settings were opened. */
 export type ChosenWay = {
@@ -40,7 +36,7 @@ export function accountWays(
   const { providers, imapDomains = [], personalImap = false, outlookWorkEnabled = false } = capabilities;
   const hasPassword = !authType && !oauth && !cloudConnection;
   const movesPassword = personalImap && !chosen.browser && hasPassword && hasPresetServers(account);
-  const page = browserSignInProvider(provider);
+  const page = hasBrowserSignIn(provider) ? provider : undefined;
   const ofBrowser = provider === 'outlook' ? provider : page;
   const cloudProvider = provider === 'custom' || movesPassword ? 'custom' : ofBrowser;
 
@@ -68,7 +64,7 @@ export function accountWays(
 function hasPresetServers(account: PublicMailAccount): boolean {
   const { provider, imap, smtp } = account;
   if (!findProviderPreset(provider)) return false;
-  if (!browserSignInProvider(provider)) return true;
+  if (!hasBrowserSignIn(provider)) return true;
   const servers = accountManagedServers(account);
   return (
     matchProviderPreset(servers)?.provider === provider &&

@@ -1,6 +1,6 @@
 import { LoaderCircle } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
-import type { BrowserSignInProvider } from '../../shared/accounts/account.ts';
+import type { BrowserSignInProvider } from '../../shared/accounts/presets.ts';
 import { FormButtons } from '../kit/controls/form-buttons.tsx';
 import { InlineError } from '../kit/controls/inline-error.tsx';
 import { TextField } from '../kit/controls/text-field.tsx';

@@ -1,5 +1,5 @@
-import type { BrowserSignInProvider } from '../../shared/accounts/account.ts';
 import type { AddAccountInput, ConnectMicrosoftInput } from '../../shared/accounts/operations.ts';
+import type { BrowserSignInProvider } from '../../shared/accounts/presets.ts';
 import type { ConnectCloudMailboxInput, ConnectManagedImapInput } from '../../shared/connected/operations.ts';
 import { requireDesktopBridge } from '../kit/process/bridge.ts';
 

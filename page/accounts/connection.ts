@@ -1,9 +1,10 @@
-import type {
-  BrowserSignInProvider,
-  MailProviderKey,
-  MicrosoftConfiguration,
-  PersonalImapServers,
-} from '../../shared/accounts/account.ts';
+import type { MicrosoftConfiguration, PersonalImapServers } from '../../shared/accounts/account.ts';
+import {
+  type BrowserSignInProvider,
+  hasBrowserSignIn,
+  type MailProviderKey,
+  signInPageName,
+} from '../../shared/accounts/presets.ts';
 import type { CloudMailCapabilities } from '../../shared/connected/capabilities.ts';
 import type { ConnectCloudMailboxInput, ConnectManagedImapInput } from '../../shared/connected/operations.ts';
 import type { ConnectCall } from './connect-call.ts';
@@ -15,13 +16,11 @@ import {
   trimServerHosts,
 } from './mail-servers.ts';
 import {
-  browserSignInProvider,
   findProviderPreset,
   isApprovedImapDomain,
   MICROSOFT_DEFAULTS,
   type ProviderPreset,
   providerOfAddress,
-  signInPageName,
   yandexShortLogin,
 } from './provider-presets.ts';
 
@@ -99,7 +98,7 @@ export type Connection = {
 export function connectionOf(form: ConnectForm, capabilities: CloudMailCapabilities): Connection {
   const { provider, onThisPc } = form;
   const { providers, imapDomains = [], personalImap = false, outlookWorkEnabled = false } = capabilities;
-  const page = browserSignInProvider(provider);
+  const page = hasBrowserSignIn(provider) ? provider : undefined;
   const browser = form.method === 'browser' ? page : undefined;
   const signIn = provider === 'outlook' ? provider : browser;
   const inCloud = signIn !== undefined && providers.includes(signIn);

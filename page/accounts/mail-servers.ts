@@ -1,4 +1,5 @@
-import type { PersonalImapServers, PublicMailAccount, ServerConfig } from '../../shared/accounts/account.ts';
+import type { PersonalImapServers, PublicMailAccount } from '../../shared/accounts/account.ts';
+import type { ServerConfig } from '../../shared/accounts/presets.ts';
 
 export type MailServers = { imap: ServerConfig; smtp: ServerConfig };
 

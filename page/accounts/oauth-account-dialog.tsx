@@ -1,6 +1,7 @@
 import { LoaderCircle } from 'lucide-react';
 import { type FormEvent, type MouseEvent, useState } from 'react';
 import type { Badge } from '../../shared/accounts/badge.ts';
+import { hasBrowserSignIn, signInPageName } from '../../shared/accounts/presets.ts';
 import { InlineError } from '../kit/controls/inline-error.tsx';
 import { ProgressLine } from '../kit/controls/progress-line.tsx';
 import { Modal } from '../kit/overlays/modal.tsx';
@@ -12,7 +13,7 @@ import { IdentityFields, useIdentity } from './account-identity.tsx';
 import { AllDevicesButton } from './all-devices-button.tsx';
 import { AppPasswordDialog } from './app-password-dialog.tsx';
 import { MicrosoftAppFields } from './microsoft-fields.tsx';
-import { browserSignInProvider, MICROSOFT_DEFAULTS, signInPageName } from './provider-presets.ts';
+import { MICROSOFT_DEFAULTS } from './provider-presets.ts';
 
 type Props = LocalAccountDialogProps & {
   /** Set while the user is replacing the browser by an application password. */
@@ -24,7 +25,7 @@ type Props = LocalAccountDialogProps & {
 export function OAuthAccountDialog(props: Props) {
   const { account, onSaved, onClose, onCloudSignIn, choosesPassword, setChoosesPassword } = props;
   const identity = useIdentity(account);
-  const provider = browserSignInProvider(account.provider);
+  const provider = hasBrowserSignIn(account.provider) ? account.provider : undefined;
   const signInName = signInPageName(account.provider);
   const [microsoft, setMicrosoft] = useState(provider ? undefined : (account.oauth ?? MICROSOFT_DEFAULTS));
   /** The mailbox is changing from a password to the browser. Its name and mark stay. */

@@ -1,22 +1,11 @@
 import type { Badge } from './badge.ts';
-
-export type PresetProvider = 'yandex' | 'gmail' | 'mailru' | 'icloud' | 'outlook';
-export type MailProviderKey = PresetProvider | 'custom';
-/** Providers with which the user can sign in through the browser instead of with a password. */
-export type BrowserSignInProvider = 'gmail' | 'yandex';
-
-export type ServerConfig = {
-  host: string;
-  port: number;
-  /** True: TLS from the first byte. False: mandatory STARTTLS. */
-  secure: boolean;
-};
+import type { BrowserSignInProvider, MailProviderKey, ServerConfig } from './presets.ts';
 
 /** The user's own servers of a managed IMAP mailbox; IMAP is always port 993 with TLS. */
 export type PersonalImapServers = { imapHost: string; smtpHost: string; smtpPort: 465 | 587 };
 
 export type CloudConnectionStatus = 'connected' | 'reconnect_required' | 'disconnected';
-export type MethodSwitch = { provider: 'gmail' | 'yandex'; target: 'oauth' | 'app-password' };
+export type MethodSwitch = { provider: BrowserSignInProvider; target: 'oauth' | 'app-password' };
 
 /** The link of a mailbox that is connected for all devices through the sync service. */
 export type CloudConnection = {
@@ -97,7 +86,7 @@ export type PublicCloudConnection = {
 export type PublicMailAccount = AccountIdentity & {
   imap?: ServerConfig;
   smtp?: ServerConfig;
-  authType?: 'gmail-oauth' | 'yandex-oauth';
+  authType?: `${BrowserSignInProvider}-oauth`;
   authRequired?: boolean;
   oauth?: MicrosoftConfiguration & { needsAuthorization: boolean };
   cloudConnection?: PublicCloudConnection;

@@ -1,7 +1,8 @@
 import { operation } from '../bridge/operation.ts';
-import type { MailProviderKey, MicrosoftConfiguration, PublicMailAccount, ServerConfig } from './account.ts';
+import type { MicrosoftConfiguration, PublicMailAccount } from './account.ts';
 import type { AccountGroup } from './account-group.ts';
 import type { Badge } from './badge.ts';
+import type { BrowserSignInProvider, MailProviderKey, ServerConfig } from './presets.ts';
 
 export type AddAccountInput = Badge & {
   provider: MailProviderKey;
@@ -41,7 +42,7 @@ export const accountOperations = {
   setRailFavoriteAccounts: operation<RailFavoritesInput, void>(),
   connectMicrosoft: operation<ConnectMicrosoftInput, PublicMailAccount>(),
   cancelMicrosoftAuth: operation<void, void>(),
-  connectMailOAuth: operation<{ provider: 'gmail' | 'yandex' }, PublicMailAccount>(),
+  connectMailOAuth: operation<{ provider: BrowserSignInProvider }, PublicMailAccount>(),
   reconnectMailOAuth: operation<{ accountId: string }, PublicMailAccount>(),
   cancelMailOAuth: operation<void, void>(),
 };

@@ -1,4 +1,5 @@
 import type { PublicMailAccount } from '../accounts/account.ts';
+import type { BrowserSignInProvider } from '../accounts/presets.ts';
 import type { MessageRef, MessageSummary } from '../mail/message.ts';
 import type { ReminderNotice } from '../reminders/mail-reminder.ts';
 import type { OperationTable } from './operations.ts';
@@ -16,7 +17,7 @@ type WrappedOperation = 'connectMailOAuth' | 'reconnectMailOAuth' | 'cancelMailO
 
 /** The page's global `velmora`. */
 export type DesktopBridge = Omit<OperationTable, WrappedOperation> & {
-  accountConnectMailOAuth: (provider: 'gmail' | 'yandex') => Promise<PublicMailAccount>;
+  accountConnectMailOAuth: (provider: BrowserSignInProvider) => Promise<PublicMailAccount>;
   accountReconnectMailOAuth: (accountId: string) => Promise<PublicMailAccount>;
   accountCancelMailOAuth: () => Promise<void>;
   /** A whole percentage from 80 to 125; anything else is ignored. */

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { MailAccount, PublicMailAccount } from '../../../shared/accounts/account.ts';
+import { hasBrowserSignIn } from '../../../shared/accounts/presets.ts';
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
@@ -64,7 +65,7 @@ export function createBrowserSignIn(dependencies: Dependencies) {
     provider: string,
     previous?: MailAccount,
   ): Promise<PublicMailAccount> {
-    if (provider !== 'gmail' && provider !== 'yandex') {
+    if (!hasBrowserSignIn(provider)) {
       throw new UserError('Выберите Gmail или Яндекс Почту.');
     }
     if (previous?.cloudConnection) throw connectedElsewhere();

@@ -1,6 +1,6 @@
-import type { BrowserSignInProvider } from '../../../shared/accounts/account.ts';
+import { type BrowserSignInProvider, PRESETS } from '../../../shared/accounts/presets.ts';
 import { isRecord } from '../../../shared/records.ts';
-import { UserError } from '../../../shared/user-error.ts';
+import { requireBrowserSignIn } from '../sign-in-servers.ts';
 import type { BrowserCodeSettings } from './browser-code.ts';
 
 export type OAuthProviderSettings = BrowserCodeSettings & {
@@ -18,7 +18,7 @@ export type OAuthProviderSettings = BrowserCodeSettings & {
 
 const PROVIDERS: Record<BrowserSignInProvider, OAuthProviderSettings> = {
   gmail: {
-    name: 'Google',
+    name: PRESETS.gmail.signInPage,
     authorizeUrl: 'https://accounts.google.com/o/oauth2/v2/auth',
     tokenUrl: 'https://oauth2.googleapis.com/token',
     scope: 'https://mail.google.com/',
@@ -33,7 +33,7 @@ const PROVIDERS: Record<BrowserSignInProvider, OAuthProviderSettings> = {
     exchangeRedirect: true,
   },
   yandex: {
-    name: 'Яндекс',
+    name: PRESETS.yandex.signInPage,
     authorizeUrl: 'https://oauth.yandex.ru/authorize',
     tokenUrl: 'https://oauth.yandex.ru/token',
     scope: 'mail:imap_full mail:smtp',
@@ -50,6 +50,6 @@ const PROVIDERS: Record<BrowserSignInProvider, OAuthProviderSettings> = {
 };
 
 export function mailOAuthProvider(provider: string): OAuthProviderSettings {
-  if (provider === 'gmail' || provider === 'yandex') return PROVIDERS[provider];
-  throw new UserError('Выберите Gmail или Яндекс Почту для входа через браузер.');
+  requireBrowserSignIn(provider);
+  return PROVIDERS[provider];
 }

@@ -1,4 +1,5 @@
-import type { BrowserSignInProvider, MailAccount, OAuthAccount } from '../../../shared/accounts/account.ts';
+import type { MailAccount, OAuthAccount } from '../../../shared/accounts/account.ts';
+import { type BrowserSignInProvider, hasBrowserSignIn } from '../../../shared/accounts/presets.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
@@ -178,8 +179,7 @@ export function createMailOAuth(dependencies: Dependencies) {
   };
 
   function clientFor(profile: ProfileDocument, provider: string, wantedId?: string) {
-    if (provider !== 'gmail' && provider !== 'yandex') return undefined;
-    return configuredClient(profile, provider, env, wantedId);
+    return hasBrowserSignIn(provider) ? configuredClient(profile, provider, env, wantedId) : undefined;
   }
 }
 

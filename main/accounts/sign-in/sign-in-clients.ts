@@ -1,4 +1,4 @@
-import type { BrowserSignInProvider } from '../../../shared/accounts/account.ts';
+import type { BrowserSignInProvider } from '../../../shared/accounts/presets.ts';
 import { isRecord, unlessRefused } from '../../../shared/records.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { mailOAuthConfiguration } from '../sign-in-servers.ts';

@@ -1,6 +1,6 @@
 import type { Readable } from 'node:stream';
 import type { MessageStructureObject, SearchObject } from 'imapflow';
-import type { MailProviderKey } from '../../../shared/accounts/account.ts';
+import type { MailProviderKey } from '../../../shared/accounts/presets.ts';
 import type { ImapSettings } from '../mail-connection.ts';
 import type { ListedVersion } from '../mail-provider.ts';
 import { fetchListed, readContent } from './damaged-letters.ts';

@@ -1,4 +1,4 @@
-import type { MailProviderKey } from '../../../shared/accounts/account.ts';
+import type { MailProviderKey } from '../../../shared/accounts/presets.ts';
 import type { ImapSettings } from '../mail-connection.ts';
 import type { OpenMailbox } from './imap-client.ts';
 import { confirmed, ImapFailure, isFolderReplaced, mapped } from './imap-failure.ts';

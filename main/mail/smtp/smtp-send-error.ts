@@ -1,4 +1,4 @@
-import type { ServerConfig } from '../../../shared/accounts/account.ts';
+import type { ServerConfig } from '../../../shared/accounts/presets.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { isLimit, refusalOf } from '../../kit/mail-refusal.ts';

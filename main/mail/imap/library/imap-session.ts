@@ -1,5 +1,5 @@
 import type { ImapAttribute, ImapResponse, NamespaceObject } from 'imapflow';
-import type { MailProviderKey } from '../../../../shared/accounts/account.ts';
+import type { MailProviderKey } from '../../../../shared/accounts/presets.ts';
 import type { ImapSettings } from '../../mail-connection.ts';
 import { MAX_MESSAGE_BYTES } from '../../mail-limits.ts';
 import type { Namespace, OpenMailbox } from '../imap-client.ts';
