@@ -16,7 +16,7 @@ import { type Dovecot, type MailUser, startDovecot } from '../../tests/mail-serv
 import { startOwned, temporaryFolder } from '../../tests/owned-process.ts';
 import { testAccount } from '../../tests/test-account.ts';
 import { duration } from './duration.ts';
-import type { Measurement } from './measurements.ts';
+import type { Measurement } from './measurement.ts';
 
 const MESSAGES = 20_000;
 const FOLDERS = 30;

@@ -3,7 +3,7 @@ import { searchFolder } from '../../main/archive/view/local-search.ts';
 import { openTestArchive, type TestArchive } from '../../tests/archive/test-archive.ts';
 import { testMessage } from '../../tests/test-message.ts';
 import { duration } from './duration.ts';
-import type { Measurement } from './measurements.ts';
+import type { Measurement } from './measurement.ts';
 import { median } from './median.ts';
 
 const SIZES = [

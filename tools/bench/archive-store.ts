@@ -6,7 +6,7 @@ import { openTestArchive } from '../../tests/archive/test-archive.ts';
 import { longestPause } from '../../tests/longest-pause.ts';
 import { testMessage } from '../../tests/test-message.ts';
 import { duration } from './duration.ts';
-import type { Measurement } from './measurements.ts';
+import type { Measurement } from './measurement.ts';
 
 const MESSAGES = 20_000;
 /** Watching for pauses takes processor time itself, so these letters are apart from the other measurements. */

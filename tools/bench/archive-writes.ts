@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { openTestArchive } from '../../tests/archive/test-archive.ts';
 import { testMessage } from '../../tests/test-message.ts';
-import type { Measurement } from './measurements.ts';
+import type { Measurement } from './measurement.ts';
 
 const MESSAGES = 50_000;
 /** The download stores this many letters together. */

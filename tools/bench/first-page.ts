@@ -7,7 +7,7 @@ import { SUMMARY_ITEMS } from '../../main/mail/message-summary.ts';
 import { type Dovecot, type MailUser, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { testAccount } from '../../tests/test-account.ts';
 import { duration } from './duration.ts';
-import type { Measurement } from './measurements.ts';
+import type { Measurement } from './measurement.ts';
 import { median } from './median.ts';
 
 const MESSAGES = 20_000;

@@ -3,7 +3,7 @@ import { createGmailArchiveSync } from '../../main/archive/gmail/gmail-archive-s
 import { openTestArchive } from '../../tests/archive/test-archive.ts';
 import { openGmail } from '../../tests/google-services/gmail-computer.ts';
 import { plainLetter } from '../../tests/google-services/gmail-sample-mail.ts';
-import type { Measurement } from './measurements.ts';
+import type { Measurement } from './measurement.ts';
 
 const MESSAGES = 1_000;
 

@@ -2,7 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { heavyLetter } from '../../tests/sample-mail/heavy-letters.ts';
 import { sampleAccounts } from '../../tests/sample-mail/mailboxes.ts';
 import { startSandbox } from '../sandbox/sandbox.ts';
-import type { Measurement } from './measurements.ts';
+import type { Measurement } from './measurement.ts';
 
 const LETTERS = ['marks', 'columns', 'text shadows', 'blurs'];
 /** Long enough for the program to give up a letter and show its text. */

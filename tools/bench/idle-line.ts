@@ -2,7 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { anna } from '../../tests/sample-mail/people.ts';
 import { callBridge } from '../sandbox/window-access.ts';
 import { startWithLargeMailbox } from './large-mailbox.ts';
-import type { Measurement } from './measurements.ts';
+import type { Measurement } from './measurement.ts';
 
 const MINUTES = 20;
 const PER_HOUR = 60 / MINUTES;

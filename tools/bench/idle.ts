@@ -3,7 +3,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { isWholeCopy } from '../../tests/archive/whole-copy.ts';
 import { startSandbox } from '../sandbox/sandbox.ts';
 import { callBridge } from '../sandbox/window-access.ts';
-import type { Measurement } from './measurements.ts';
+import type { Measurement } from './measurement.ts';
 
 const MINUTES = 10;
 /** Linux counts processor time in hundredths of a second. */

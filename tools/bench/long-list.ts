@@ -1,5 +1,5 @@
 import type { Page } from 'playwright';
-import type { Measurement } from './measurements.ts';
+import type { Measurement } from './measurement.ts';
 import { median } from './median.ts';
 import { measureInPage } from './page-in-browser.ts';
 

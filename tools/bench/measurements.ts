@@ -9,22 +9,12 @@ import { heavyLetters } from './heavy-letters.ts';
 import { idleProcessorTime } from './idle.ts';
 import { idleLine } from './idle-line.ts';
 import { selectInLongList } from './long-list.ts';
+import type { Measurement } from './measurement.ts';
 import { oneMoreChange, queuedProfileSize } from './queued-changes.ts';
 import { readingPause } from './reading-pause.ts';
 import { startToFirstList } from './start.ts';
 import { typeInBlocks, typeInPlainText } from './typing.ts';
 import { workingDay } from './working-day.ts';
-
-/** One line of the table. Values without a unit are in milliseconds. */
-export type Measurement = {
-  name: string;
-  value: number;
-  unit?: 'kB' | 'MB' | 'requests' | 'sign-ins';
-  /** The value to compare with: the same work without the program, or in a small case. */
-  yardstick?: number;
-  /** The highest value allowed. */
-  goal?: number;
-};
 
 type Measure = () => Promise<Measurement | Measurement[]>;
 

@@ -3,7 +3,7 @@ import { createMailService } from '../../main/mail/mail-service.ts';
 import { longestPause } from '../../tests/longest-pause.ts';
 import { startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { testAccount } from '../../tests/test-account.ts';
-import type { Measurement } from './measurements.ts';
+import type { Measurement } from './measurement.ts';
 
 const MIB = 1024 * 1024;
 const user = { email: 'anna@velmora.test', password: 'secret' };

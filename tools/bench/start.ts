@@ -9,7 +9,7 @@ import { compiledProgram } from '../compiled-program.ts';
 import { startLikeProgram } from '../owned-program.ts';
 import { startSandbox } from '../sandbox/sandbox.ts';
 import { callBridge } from '../sandbox/window-access.ts';
-import type { Measurement } from './measurements.ts';
+import type { Measurement } from './measurement.ts';
 import { median } from './median.ts';
 
 const RUNS = 7;

@@ -6,7 +6,7 @@ import { anna, studio } from '../../tests/sample-mail/people.ts';
 import { syncAccount } from '../sandbox/sync-account.ts';
 import { callBridge, type Input } from '../sandbox/window-access.ts';
 import { FOLDERS, folderName, startWithLargeMailbox } from './large-mailbox.ts';
-import type { Measurement } from './measurements.ts';
+import type { Measurement } from './measurement.ts';
 import { median } from './median.ts';
 import { memory } from './memory.ts';
 

@@ -4,9 +4,9 @@ import type {
   GoogleCalendarCreateResult,
 } from '../../../shared/calendar/google-calendar.ts';
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
+import type { EventWork } from './event-work.ts';
 import { CREATE_FIELDS, eventsOf, providerStatus } from './google-calendar-client.ts';
 import { newEventFields } from './google-event-input.ts';
-import type { EventWork } from './google-event-writes.ts';
 import { invalidEdit } from './google-failures.ts';
 
 /** For this long, a creation may still be running. */

@@ -9,9 +9,9 @@ import type {
 import type { JsonRecord } from '../../../shared/records.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { readable } from '../readable.ts';
+import type { EventWork, Writable } from './event-work.ts';
 import type { GoogleCalendarCache } from './google-calendar-cache.ts';
 import {
-  type CalendarWrite,
   changeFields,
   DELETE_FIELDS,
   eventsOf,
@@ -19,8 +19,8 @@ import {
   providerStatus,
   requestCalendar,
 } from './google-calendar-client.ts';
-import { type CatalogEntry, isEditRole } from './google-calendar-entry.ts';
-import type { GoogleCalendarConnection, GoogleConnection } from './google-connection.ts';
+import { isEditRole } from './google-calendar-entry.ts';
+import type { GoogleConnection } from './google-connection.ts';
 import { shownEvent, toEvent } from './google-event.ts';
 import {
   type CreationWork,
@@ -38,7 +38,7 @@ import {
   isOperationId,
   requireEventRef,
 } from './google-event-input.ts';
-import { type Editing, eventDeleteRef, eventEditRef, eventRevisionRef } from './google-event-rights.ts';
+import { eventDeleteRef, eventEditRef, eventRevisionRef } from './google-event-rights.ts';
 import {
   APP_PERMISSION_LOST,
   editForbidden,
@@ -58,22 +58,6 @@ type Dependencies = {
   fetchImpl: typeof fetch;
   /** Missing in a read-only build. */
   createOperations: GoogleCreateOperations | undefined;
-};
-/** A calendar whose events the user may change, and its connection. */
-type Writable = { present: GoogleCalendarConnection; calendar: CatalogEntry; editing: Editing };
-type Ask = (
-  resource: string,
-  parameters: Record<string, string>,
-  write?: CalendarWrite,
-) => Promise<JsonRecord>;
-export type EventWork = Writable & {
-  ask: Ask;
-  /** Converts Google's answer for the page. Undefined if it doesn't belong to this event. */
-  read: (event: JsonRecord, eventId: string) => GoogleCalendarEvent | undefined;
-  /** Drops stored events that are about to become outdated. */
-  forgetShown: () => Promise<void>;
-  /** Throws if the change is no longer wanted. */
-  requireWanted: () => void;
 };
 /** Throws if the caller no longer wants the change. */
 type Check = () => void;

@@ -10,7 +10,7 @@ import { LetterSplitter } from './letter-splitter.ts';
 import { decodeText, isSaidPlainly, joinedHtml, type LetterText, plainText } from './letter-text.ts';
 import { libmime } from './libmime.ts';
 import { OpenBody } from './open-body.ts';
-import { attachmentHeaders, forwardedHeaders, partHeader } from './part-headers.ts';
+import { attachmentHeaders, forwardedHeaders, type LetterAttachment, partHeader } from './part-headers.ts';
 import { holdsParts, isText, TextSplitter, typeOf } from './text-splitter.ts';
 import { UndividedPart } from './undivided-part.ts';
 import { isUuencoded, UuDecoder } from './uuencoded.ts';
@@ -32,16 +32,6 @@ type ParsedLetter = {
   replyTo: MailAddress[];
   inReplyTo: string;
   references: string[];
-};
-
-/** An attachment while its letter is being read. Unread content is dropped afterwards. */
-export type LetterAttachment = {
-  /** The position among the attachments, the same each time the letter is read. */
-  index: number;
-  filename: string | undefined;
-  contentType: string;
-  contentId: string;
-  content: Readable;
 };
 
 type TakeAttachment = (attachment: LetterAttachment) => Promise<void>;

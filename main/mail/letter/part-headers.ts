@@ -1,4 +1,5 @@
 import { isUtf8 } from 'node:buffer';
+import type { Readable } from 'node:stream';
 import { MimeNode } from '@zone-eu/mailsplit';
 import { wordDecoder } from './encoded-words.ts';
 import { decoderFor } from './letter-charset.ts';
@@ -12,8 +13,17 @@ import {
 } from './letter-header.ts';
 import type { LetterText } from './letter-text.ts';
 import { libmime } from './libmime.ts';
-import type { LetterAttachment } from './parse-mail.ts';
 import { typeOf } from './text-splitter.ts';
+
+/** An attachment while its letter is being read. Unread content is dropped afterwards. */
+export type LetterAttachment = {
+  /** The position among the attachments, the same each time the letter is read. */
+  index: number;
+  filename: string | undefined;
+  contentType: string;
+  contentId: string;
+  content: Readable;
+};
 
 export function attachmentHeaders(
   node: MimeNode,

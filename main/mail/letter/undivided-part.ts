@@ -1,12 +1,13 @@
 import { Readable } from 'node:stream';
 import type { MimeNode, SplitterChunk } from '@zone-eu/mailsplit';
 import type { LetterText } from './letter-text.ts';
-import type { parseMail } from './parse-mail.ts';
 
 const MAX_BYTES = 256 * 1024;
 /** The end of an overlong field is not read, and without its boundary the part would be divided endlessly. */
 const MAX_TYPE_LENGTH = 100;
 const DELIMITER = /^--(\S.{0,200}?)[ \t]*\r?\n(?=[\w-]+:)/m;
+
+type ParseMail = (source: Readable) => Promise<{ text: string; html: string | undefined }>;
 
 /** Finds parts with another boundary than the letter declares. This is common in bounces that quote half a letter. */
 export class UndividedPart {
@@ -30,7 +31,7 @@ export class UndividedPart {
   }
 
   /** Only the text is used, because the beginning of an attachment would pass for the whole file. */
-  async text(parse: typeof parseMail): Promise<LetterText> {
+  async text(parse: ParseMail): Promise<LetterText> {
     const content = Buffer.concat(this.#bytes);
     const [, boundary] = DELIMITER.exec(content.toString('latin1')) ?? [];
     const type = boundary

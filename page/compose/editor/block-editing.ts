@@ -3,22 +3,15 @@ import {
   COMPOSE_BLOCKS_MAX,
   type ComposeBlock,
   type ComposeBlockType,
+  type ComposeDocument,
 } from '../../../shared/compose/compose-document.ts';
 import { isLetter } from '../../kit/hands/key-events.ts';
-import {
-  type BlockEdit,
-  continueBelow,
-  type FieldPlace,
-  joinBefore,
-  joinNext,
-  removeBlock,
-  splitBlock,
-} from './block-edits.ts';
+import type { BlockEdit, FieldPlace } from './block-edit.ts';
+import { continueBelow, joinBefore, joinNext, removeBlock, splitBlock } from './block-edits.ts';
 import { keepBlockKey } from './block-identity.ts';
 import type { BlockMenuState } from './block-menu-place.ts';
 import { matchComposeBlockTypes } from './block-types.ts';
 import { moveBetweenFields } from './caret-moves.ts';
-import type { ComposeEditorProps } from './compose-editor.tsx';
 import {
   blockIndex,
   fieldPlace,
@@ -37,6 +30,26 @@ import type { PastedPart } from './pasted-parts.ts';
 import { insertText, pastedParts, pastedText, pasteWithAddresses } from './pasted-text.ts';
 import { isDivisible } from './range-edits.ts';
 import { RangeSelection } from './range-selection.ts';
+
+/** What the editor is given, and what it tells of. */
+export type ComposeEditorProps = {
+  text: string;
+  document: ComposeDocument | undefined;
+  disabled: boolean;
+  /** True while another view covers the letter. */
+  isHidden: boolean;
+  onTextChange: (text: string) => void;
+  /** Returns whether the document was accepted. */
+  onDocumentChange: (document: ComposeDocument) => boolean;
+  onCaret: (position: number) => void;
+  /** Called when a change would make too many blocks. */
+  onLimit: () => void;
+  /** Called when inserted text would not fit into its field. */
+  onExcess: () => void;
+  /** Undo and redo return whether there was a step to take. */
+  onUndo: () => boolean;
+  onRedo: () => boolean;
+};
 
 type Drawn = ComposeEditorProps & { menu: BlockMenuState | undefined; editor: HTMLElement };
 

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ComposeBlock } from '../../../shared/compose/compose-document.ts';
-import { type BlockEdit, type FieldPlace, joinBefore, joinNext, splitBlock } from './block-edits.ts';
+import type { BlockEdit, FieldPlace } from './block-edit.ts';
+import { joinBefore, joinNext, splitBlock } from './block-edits.ts';
 
 const text = (value: string): ComposeBlock => ({ type: 'paragraph', text: value });
 const heading = (value: string): ComposeBlock => ({ type: 'heading2', text: value });

@@ -1,29 +1,9 @@
 import type { ComposeBlock } from '../../../shared/compose/compose-document.ts';
+import type { BlockEdit, FieldPlace } from './block-edit.ts';
 import { isListBlock, isTextBlock, newParagraph } from './blocks.ts';
 import { appendToItem, itemToParagraph, joinItems } from './list-edits.ts';
 
 type Blocks = readonly ComposeBlock[];
-
-/** A changed list of blocks and the new place of the caret. If the list is the same, only the caret moves. */
-export type BlockEdit = {
-  blocks: Blocks;
-  index: number;
-  /** The field's number in its block, from 0; -1 is the last item of a list and the first field of other blocks. */
-  field?: number;
-  /** The caret's offset in the field's text. */
-  caret?: number;
-};
-
-/** A field of a block with its text and selection. */
-export type FieldPlace = {
-  index: number;
-  field: number;
-  text: string;
-  start: number;
-  end: number;
-  /** True when all fields of the block are empty. */
-  isBlockEmpty: boolean;
-};
 
 export const END = Number.MAX_SAFE_INTEGER;
 

@@ -1,7 +1,6 @@
 import { Plus } from 'lucide-react';
 import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
-import type { ComposeDocument } from '../../../shared/compose/compose-document.ts';
-import { BlockEditing } from './block-editing.ts';
+import { BlockEditing, type ComposeEditorProps } from './block-editing.ts';
 import { blockKey } from './block-identity.ts';
 import { ComposeBlockMenu } from './block-menu.tsx';
 import type { BlockMenuState } from './block-menu-place.ts';
@@ -9,25 +8,6 @@ import { ComposeBlockRow } from './block-row.tsx';
 import { matchComposeBlockTypes } from './block-types.ts';
 import { PlainTextField } from './plain-text-field.tsx';
 import './editor.css';
-
-export type ComposeEditorProps = {
-  text: string;
-  document: ComposeDocument | undefined;
-  disabled: boolean;
-  /** True while another view covers the letter. */
-  isHidden: boolean;
-  onTextChange: (text: string) => void;
-  /** Returns whether the document was accepted. */
-  onDocumentChange: (document: ComposeDocument) => boolean;
-  onCaret: (position: number) => void;
-  /** Called when a change would make too many blocks. */
-  onLimit: () => void;
-  /** Called when inserted text would not fit into its field. */
-  onExcess: () => void;
-  /** Undo and redo return whether there was a step to take. */
-  onUndo: () => boolean;
-  onRedo: () => boolean;
-};
 
 /** The letter's text: one plain field until the first block is chosen, and a list of blocks from then on. */
 export function ComposeEditor(props: ComposeEditorProps) {

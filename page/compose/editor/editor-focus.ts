@@ -1,4 +1,4 @@
-import type { FieldPlace } from './block-edits.ts';
+import type { FieldPlace } from './block-edit.ts';
 
 export type TextField = HTMLTextAreaElement | HTMLInputElement;
 

@@ -1,5 +1,5 @@
 import type { ComposeBlock, ComposeBlockType } from '../../../shared/compose/compose-document.ts';
-import type { BlockEdit, FieldPlace } from './block-edits.ts';
+import type { BlockEdit, FieldPlace } from './block-edit.ts';
 import { createComposeBlock, newParagraph, replaceBlockPrimaryText } from './blocks.ts';
 
 /** The slash and the words after it, from the start of the line to the caret. */

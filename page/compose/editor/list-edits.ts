@@ -3,7 +3,7 @@ import {
   type ComposeBlock,
   type ListBlock,
 } from '../../../shared/compose/compose-document.ts';
-import type { BlockEdit, FieldPlace } from './block-edits.ts';
+import type { BlockEdit, FieldPlace } from './block-edit.ts';
 import { newParagraph } from './blocks.ts';
 import { itemsOf, itemText, type ListItem, newItem, withItems, withItemText } from './list-items.ts';
 

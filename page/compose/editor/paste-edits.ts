@@ -4,7 +4,8 @@ import {
   COMPOSE_TABLE_ROWS,
   type ComposeBlock,
 } from '../../../shared/compose/compose-document.ts';
-import { type BlockEdit, END, type FieldPlace } from './block-edits.ts';
+import type { BlockEdit, FieldPlace } from './block-edit.ts';
+import { END } from './block-edits.ts';
 import type { BlockOf } from './block-input.tsx';
 import { isCode, isListBlock, isTextBlock, newParagraph } from './blocks.ts';
 import { copiedBlocks } from './clipboard-blocks.ts';

@@ -1,5 +1,6 @@
 import type { ComposeBlock } from '../../../shared/compose/compose-document.ts';
-import { type BlockEdit, END, joinTexts } from './block-edits.ts';
+import type { BlockEdit } from './block-edit.ts';
+import { END, joinTexts } from './block-edits.ts';
 import { isCode, isLinkBlock, isListBlock, isTextBlock, newParagraph } from './blocks.ts';
 import { itemsOf, itemText, withItems, withItemText } from './list-items.ts';
 

@@ -1,7 +1,7 @@
 import type { ClipboardEvent, KeyboardEvent, MouseEvent } from 'react';
 import type { ComposeBlock } from '../../../shared/compose/compose-document.ts';
 import { isLetter } from '../../kit/hands/key-events.ts';
-import type { BlockEdit } from './block-edits.ts';
+import type { BlockEdit } from './block-edit.ts';
 import { newParagraph } from './blocks.ts';
 import { moveBetweenFields } from './caret-moves.ts';
 import { copyBlocks } from './clipboard-blocks.ts';

@@ -6,7 +6,7 @@ import { FormButtons } from '../../kit/controls/form-buttons.tsx';
 import { PASSPHRASE_MIN, PassphraseField } from '../../kit/controls/passphrase-field.tsx';
 import { requireDesktopBridge } from '../../kit/process/bridge.ts';
 import { DraftSummary } from './draft-summary.tsx';
-import type { TransferForm } from './draft-transfer-dialog.tsx';
+import type { TransferForm } from './transfer-form.ts';
 
 type Props = TransferForm & {
   accounts: readonly PublicMailAccount[];

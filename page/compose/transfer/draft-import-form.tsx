@@ -10,7 +10,7 @@ import { PASSPHRASE_MIN, PassphraseField } from '../../kit/controls/passphrase-f
 import { formatLocalDateTime } from '../../kit/format.ts';
 import { requireDesktopBridge } from '../../kit/process/bridge.ts';
 import { DraftSummary } from './draft-summary.tsx';
-import type { TransferForm } from './draft-transfer-dialog.tsx';
+import type { TransferForm } from './transfer-form.ts';
 
 /** Opens a file of drafts and lets the user decide about each draft. */
 export function DraftImportForm(props: TransferForm) {

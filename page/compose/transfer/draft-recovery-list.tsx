@@ -2,7 +2,7 @@ import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import type { DraftRecoveryEntry } from '../../../shared/compose/draft.ts';
 import { requireDesktopBridge } from '../../kit/process/bridge.ts';
 import { DraftSummary } from './draft-summary.tsx';
-import type { TransferForm } from './draft-transfer-dialog.tsx';
+import type { TransferForm } from './transfer-form.ts';
 
 type Props = TransferForm & {
   accounts: readonly PublicMailAccount[];

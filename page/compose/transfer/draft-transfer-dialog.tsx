@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { DraftRecoveryEntry } from '../../../shared/compose/draft.ts';
 import { MAX_TRANSFER_DRAFTS } from '../../../shared/compose/draft-transfer.ts';
 import { ChoiceGroup } from '../../kit/controls/choice-group.tsx';
@@ -13,17 +13,8 @@ import { useWorkspace } from '../../workspace/workspace.ts';
 import { DraftExportForm } from './draft-export-form.tsx';
 import { DraftImportForm } from './draft-import-form.tsx';
 import { DraftRecoveryList } from './draft-recovery-list.tsx';
+import type { TransferForm } from './transfer-form.ts';
 import './draft-transfer.css';
-
-/** The state that export and import share: one action at a time, with its status above the form's buttons. */
-export type TransferForm = {
-  busy: boolean;
-  status: ReactNode;
-  run: (progress: string, work: () => Promise<void>) => Promise<void>;
-  /** Called when the transfer is done; the text goes to the user. */
-  onDone: (text: string) => void;
-  clearFailure: () => void;
-};
 
 const MODES = [
   { value: 'export', label: 'Экспорт' },
