@@ -20,7 +20,7 @@ test('on a full disk, the letters of a renamed folder are listed and read offlin
   const { operations } = controller;
   await operations.getState();
   controller.start();
-  await vi.waitUntil(async () => (await computer.archive.count(accountId)) === 3, 10_000);
+  await vi.waitUntil(async () => (await computer.archive.count(accountId)) === 3);
 
   disk.bavail = GIB / 4;
   await operations.listFolders(accountId);
@@ -75,7 +75,7 @@ test('on a full disk, the letters of a renamed folder are listed and read offlin
     const areWhole = copies.every((copy) => copy?.ready && copy.backfillTo === 0);
     return areWhole && (await computer.archive.count(accountId)) === 3;
   };
-  await vi.waitUntil(stored, 10_000);
+  await vi.waitUntil(stored);
   await server.stop();
   await expectNewName();
   await controller.stop();

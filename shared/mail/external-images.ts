@@ -47,21 +47,6 @@ export function normalizeExternalImagePreferences(input: unknown, strict = false
   return { mode: 'block', senders: [], domains: [] };
 }
 
-/** Returns the valid parts of a policy that another version may have written; undefined if its mode is unknown. */
-export function usableImagePolicy(input: unknown): ExternalImagePreferences | undefined {
-  const { mode, senders, domains } = isRecord(input) ? input : {};
-  const usable = (value: unknown, normalize: (entry: unknown) => string | undefined) => {
-    const entries = Array.isArray(value) ? value.flatMap((entry) => normalize(entry) ?? []) : [];
-    return [...new Set(entries)].slice(0, MAX_TRUSTED_ENTRIES);
-  };
-  if (mode !== 'block' && mode !== 'allow' && mode !== 'trusted') return undefined;
-  return {
-    mode,
-    senders: usable(senders, (entry) => exactSender(entry)?.address),
-    domains: usable(domains, exactDomain),
-  };
-}
-
 /** Returns the accounts' own policies, by account id. */
 export function externalImagePreferencesForAccounts(profile: {
   accounts: readonly { id: string }[];

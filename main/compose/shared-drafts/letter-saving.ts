@@ -118,7 +118,8 @@ export function createLetterSaving(dependencies: Dependencies) {
       const record = await session.client.find(id);
       if (!record) return undefined;
       session.shown.set(id, record);
-      // A text that was separated from it earlier is another letter now.
+      // After a refused save, `id` led to the separate letter that kept the refused text. Now the composer shows the
+      // version of the service, and saves it there.
       turns.moved(id, { id, revision: record.revision });
       return publicSharedDraft(record, await load(), session);
     },

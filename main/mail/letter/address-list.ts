@@ -6,7 +6,8 @@ const TOKEN = /"(?:[^"\\]|\\.)*("?)|\(([^()]*)\)|<([^<>]*)>?|([,;:])|[()]|[^"()<
 
 /**
  * Reads an address field, including fields written by broken or malicious programs, without losing an address.
- * Addresses stand in brackets or alone; all words around one are the name, even with unquoted commas.
+ * Addresses stand in brackets or alone; all words around one are the name, even with unquoted commas. The reader of the
+ * library that sends letters finds no address in `info@shop.ru <noreply@shop.ru>` or `"Anna <anna@home.ru>`.
  */
 export function readAddressList(field: string): Person[] {
   const people: Person[] = [];

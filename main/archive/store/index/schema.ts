@@ -6,6 +6,9 @@ export const DELETED_AT_ONCE = 512;
 /**
  * Every message file is listed in exactly one of `staging` (being written), `messages` and `garbage` (to be deleted),
  * so a crash can't leave an unlisted file. The triggers ensure this.
+ *
+ * `messages` also has the columns `stored_bytes`, `contents`, `thread_indexed` and `lasting_id`, and `garbage` has
+ * `stored_bytes`. `index-database.ts` adds them, because archives of earlier versions lack them.
  */
 export const BASE_SCHEMA = `
   CREATE TABLE IF NOT EXISTS archive_key (id INTEGER PRIMARY KEY, wrapped BLOB NOT NULL);
