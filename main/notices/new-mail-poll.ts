@@ -22,8 +22,8 @@ import { createReturnedMail } from './returned-mail.ts';
 
 const INTERVAL_MS = 60_000;
 const LONGEST_PAUSE_MS = 300_000;
-/** The most letters that the rules handle at once. */
-const MOST_SORTED = 1_000;
+/** With a check's new letters, this stays below the 1,000 that one action may change. */
+const MAX_UNSORTED = 900;
 
 /** Gmail has a history id instead of UIDs. */
 type Checkpoint = InboxPosition & { historyId?: string };
@@ -42,8 +42,8 @@ type MailboxPollState = {
   returned: ReturnType<typeof createReturnedMail>;
   /** New mail found by a check that a change of settings or rules interrupted before the notifications. */
   unannounced?: MessageSummary[];
-  /** New mail whose rules' actions couldn't be queued yet. */
-  unsorted: MessageSummary[];
+  /** New mail whose rules couldn't be applied, for example because the disk was full. The next check tries again. */
+  unsorted?: MessageSummary[];
 };
 export type NewMailNotice = { title: string; body: string; message: MessageSummary };
 
@@ -92,7 +92,6 @@ export function createNotificationPoll(dependencies: Dependencies) {
       states.set(account.id, {
         notificationsEnabled: false,
         returned: createReturnedMail(),
-        unsorted: [],
         ...state,
         identity,
         delay,
@@ -137,7 +136,6 @@ export function createNotificationPoll(dependencies: Dependencies) {
       ruleVersion,
       afterRules,
       returned,
-      unsorted: [],
     };
     // Stored before the rules run, so that no message of this page is handled twice.
     states.set(account.id, state);
@@ -148,20 +146,19 @@ export function createNotificationPoll(dependencies: Dependencies) {
       const latest = states.get(account.id);
       if (latest?.identity === identity) latest.unannounced = [...(latest.unannounced ?? []), ...messages];
     };
-    const unsorted = [...(before?.unsorted ?? []), ...news.filter((message) => isAfter(message, afterRules))];
-    const settled = await applyInboxRules({
+    const { settled, failed } = await applyInboxRules({
       mail,
       account,
       rules,
-      messages: unsorted.slice(-MOST_SORTED),
+      messages: [...(before?.unsorted ?? []), ...news.filter((message) => isAfter(message, afterRules))],
       tally,
-      onUnqueued: (messages) => void state.unsorted.push(...messages),
       onRefused(messages) {
         const kept = messages.filter((message) => unseen.includes(message));
         if (isCurrent()) void announce(kept, watched);
         else later(kept);
       },
     });
+    state.unsorted = failed.slice(-MAX_UNSORTED);
     const due = [...overtaken, ...unseen.filter(({ uid }) => !settled.has(uid))];
     if (isCurrent()) await announce(due, watched);
     else later(due);

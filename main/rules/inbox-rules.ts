@@ -18,21 +18,22 @@ type Input = {
   tally: RuleTally;
   /** Called with the messages whose actions the server has refused. They stay in the inbox unchanged. */
   onRefused: (messages: MessageSummary[]) => void;
-  /** Called with the messages whose actions couldn't be queued, for example because the disk is full. */
-  onUnqueued?: (messages: MessageSummary[]) => void;
+};
+type Sorted = {
+  /** The UIDs of messages that will be marked as read or moved, and so need no notification unless the server refuses. */
+  settled: ReadonlySet<number>;
+  /** The messages whose actions couldn't be queued. */
+  failed: MessageSummary[];
 };
 
-/**
- * Applies the rules to new messages. Returns the UIDs of messages that will be marked as read or moved, and so need
- * no notification unless the server refuses. A rule's outcome counts the changes made by the server.
- */
-export async function applyInboxRules(input: Input): Promise<ReadonlySet<number>> {
-  const { mail, account, rules, messages, tally, onRefused, onUnqueued } = input;
+/** Applies the rules to new messages. A rule's outcome counts the changes made by the server. */
+export async function applyInboxRules(input: Input): Promise<Sorted> {
+  const { mail, account, rules, messages, tally, onRefused } = input;
   const matched = messages.flatMap((message): Matched[] => {
     const rule = findMatchingRule(rules, message);
     return rule ? [{ message, rule }] : [];
   });
-  if (matched.length === 0) return new Set();
+  if (matched.length === 0) return { settled: new Set(), failed: [] };
   const submitBatch: SubmitBatch = async (_, batch, summaries) => {
     const entries = matched.filter(({ message }) => batch.uids.includes(message.uid));
     try {
@@ -52,7 +53,6 @@ export async function applyInboxRules(input: Input): Promise<ReadonlySet<number>
       return await mail.batchMessages(account, batch, onEnd, summaries);
     } catch (error) {
       tally.count(entries, mailError(error));
-      onUnqueued?.(entries.map(({ message }) => message));
       throw error;
     }
   };
@@ -61,11 +61,15 @@ export async function applyInboxRules(input: Input): Promise<ReadonlySet<number>
     matched.map(({ message, rule }) => ruleAction(account, message, rule)),
     submitBatch,
   );
-  const leaving = matched.filter(({ rule }, index) => {
-    const result = results[index];
-    return result?.error === undefined && (rule.action === 'read' || result?.moved);
-  });
-  return new Set(leaving.map(({ message }) => message.uid));
+  const ends = matched.map((entry, index) => ({ ...entry, result: results[index] }));
+  const failed = ends.filter(({ result }) => result?.error !== undefined);
+  const settled = ends.filter(
+    ({ rule, result }) => result?.moved || (rule.action === 'read' && result?.error === undefined),
+  );
+  return {
+    settled: new Set(settled.map(({ message }) => message.uid)),
+    failed: failed.map(({ message }) => message),
+  };
 }
 
 export type RuleTally = ReturnType<typeof createRuleTally>;
