@@ -50,6 +50,7 @@ import { createMailboxRoutes } from './mailbox/mailbox-route.ts';
 import { createWebLinks } from './mailbox/web-links.ts';
 import { createProfileStore } from './profile/profile-store.ts';
 import { PROFILE_RULES } from './profile-rules.ts';
+import { createRenamedFolders } from './rules/renamed-folder.ts';
 import { createSavedSearches } from './search/saved-searches.ts';
 import { createAppearanceOperations } from './settings/appearance-operations.ts';
 import type { Clipboard, FileDialogs, OpenAddress, SecretStore } from './shell/desktop-shell.ts';
@@ -232,6 +233,7 @@ export function createController(options: ControllerOptions): Controller {
       automation.wakeNewMail();
       void syncMailboxChanges();
     },
+    renamedFolder: createRenamedFolders({ load, syncSettings: () => syncRunAuto() }),
   });
   const sharedSettings = createSharedSettings({
     load,

@@ -48,6 +48,7 @@ export function openMailPage(
     offlineMail: { save: async () => {} },
     calendar: { importBuffer: async () => Promise.reject(new Error('There is no calendar.')) },
     folderSettled() {},
+    renamedFolder: async () => undefined,
     dialogs: { open: async () => [], save: async () => undefined },
     accountsChanged: () => {},
     hasSharedSettingsConflict: () => false,

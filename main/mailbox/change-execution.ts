@@ -1,28 +1,36 @@
+import { randomUUID } from 'node:crypto';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import type { MailArchiveWorker } from '../archive/store/mail-archive-worker.ts';
 import type { MailArchiveView } from '../archive/view/mail-archive-view.ts';
-import type { ExecuteMutation } from '../changes/mail-mutation.ts';
+import type { ExecuteMutation, MailMutationJob, MutationResult } from '../changes/mail-mutation.ts';
 import type { MailboxRoutes } from './mailbox-route.ts';
 
 type Dependencies = Pick<MailboxRoutes, 'mailboxRoute' | 'remoteMail'> & {
   archiveSync: Pick<MailArchiveWorker, 'invalidateFolderCatalog' | 'wake'>;
   /** Applies a change that has reached the server to the local archive. */
   reflectQueuedMutation: MailArchiveView['reflectQueuedMutation'];
+  /** Returns the new name of a folder that another computer may have renamed. */
+  renamedFolder: (accountId: string, path: string) => Promise<string | undefined>;
 };
 
 /** Carries out the user's changes on the servers, then in the local archive. */
 export function createChangeExecution(dependencies: Dependencies) {
-  const { mailboxRoute, remoteMail, archiveSync, reflectQueuedMutation } = dependencies;
+  const { mailboxRoute, remoteMail, archiveSync, reflectQueuedMutation, renamedFolder } = dependencies;
+
   const execute: ExecuteMutation = async (account, job, signal) => {
-    const result = await mailboxRoute(account)
-      .execute(account, job, signal)
-      .catch((error) => {
-        // The folder was deleted elsewhere, so the stored folder list is outdated.
-        if (errorCode(error) === 'FOLDER_MISSING') archiveSync.invalidateFolderCatalog(account.id);
-        throw error;
-      });
+    let result: MutationResult | undefined;
+    try {
+      result = await mailboxRoute(account).execute(account, job, signal);
+    } catch (error) {
+      if (errorCode(error) !== 'FOLDER_MISSING') throw error;
+      // The folder was deleted or renamed elsewhere, so the stored folder list is outdated.
+      archiveSync.invalidateFolderCatalog(account.id);
+      const renamed = await withNewDestination(account, job).catch(() => undefined);
+      if (!renamed) throw error;
+      return execute(account, renamed, signal);
+    }
     const carriedOutAt = Date.now();
     if (job.folderChange) {
       const isAsPlanned = result?.path === undefined || result.path === job.folderChange.path;
@@ -31,6 +39,13 @@ export function createChangeExecution(dependencies: Dependencies) {
     await reflectQueuedMutation(account, job, result, signal);
     return { ...result, carriedOutAt };
   };
+
+  async function withNewDestination(account: MailAccount, job: MailMutationJob) {
+    if (job.operation !== 'batchMessages' || job.input.destination === undefined) return undefined;
+    const destination = await renamedFolder(account.id, job.input.destination);
+    // For the sync service, another destination is another job.
+    return destination && { ...job, id: randomUUID(), input: { ...job.input, destination } };
+  }
 
   return {
     execute,

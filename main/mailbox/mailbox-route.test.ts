@@ -146,6 +146,7 @@ test("completed changes are applied to the local archive, and a reminder doesn't
     archiveSync: { invalidateFolderCatalog: (accountId) => archived.push(accountId), wake() {} },
     reflectQueuedMutation: async (_account, { operation, input }, result) =>
       void archived.push([operation, input, result]),
+    renamedFolder: async () => undefined,
   });
   const outlook = account('outlook', connection);
   const folderInput = { path: 'Дела' };

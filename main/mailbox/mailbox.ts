@@ -39,6 +39,8 @@ type Dependencies = MailboxRoutes & {
   sharedRuleDestinations: (accountId: string) => Promise<string[]>;
   /** Called after the server has carried out a queued folder change. */
   folderSettled: () => void;
+  /** Returns the new name of a folder that another computer may have renamed. */
+  renamedFolder: (accountId: string, path: string) => Promise<string | undefined>;
 };
 
 /** The mail operations for notifications and rules. */
@@ -66,6 +68,7 @@ export function createMailbox(dependencies: Dependencies) {
     remoteMail,
     archiveSync: localArchive.sync,
     reflectQueuedMutation: mail.reflectQueuedMutation,
+    renamedFolder: dependencies.renamedFolder,
   });
   const queue = createMailMutationQueue({
     load,

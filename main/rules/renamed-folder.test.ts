@@ -1,0 +1,68 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { messagePlace } from '../../shared/mail/message.ts';
+import { openMailPage } from '../../tests/mail-page.ts';
+import { startDovecot } from '../../tests/mail-servers/dovecot.ts';
+import '../../tests/quick-pass-phrases.ts';
+import { createSyncComputer } from '../../tests/sync-computer.ts';
+import { createSyncService } from '../../tests/sync-service/sync-service.ts';
+import { testAccount } from '../../tests/test-account.ts';
+import { createMailService } from '../mail/mail-service.ts';
+import { createRenamedFolders } from './renamed-folder.ts';
+
+const user = { email: 'anna@velmora.test', password: 'secret' };
+const accountId = 'anna';
+
+test.each([
+  { what: 'renamed', end: {}, folder: 'Дела' },
+  {
+    what: 'deleted',
+    end: { error: 'Папка отсутствует на сервере. Обновите список папок.' },
+    folder: 'INBOX',
+  },
+])(
+  'a letter whose rule names a folder that another computer has just $what is then in $folder',
+  async (row) => {
+    await using server = await startDovecot({ users: [user] });
+    await server.addMessages(user.email, 'INBOX', [{ source: 'Subject: a\r\n\r\n' }]);
+    await server.createFolder(user.email, 'Work');
+    const service = createSyncService();
+    const account = testAccount(user, server);
+    const rule = {
+      id: 'work',
+      accountId,
+      from: 'boris',
+      subject: '',
+      action: 'move' as const,
+      enabled: true,
+    };
+    const openComputer = () => {
+      const initial = { accounts: [account], mailRules: [{ ...rule, destination: 'Work' }] };
+      const computer = createSyncComputer(service, initial);
+      const syncSettings = computer.operations.syncRunAuto;
+      const renamedFolder = createRenamedFolders({ load: computer.load, syncSettings });
+      return { ...computer, page: openMailPage(computer.store, createMailService(), { renamedFolder }) };
+    };
+    const [here, there] = [openComputer(), openComputer()];
+    await there.signIn('register');
+    await here.signIn();
+    const [letter] = await here.page.list(account, 'INBOX');
+    if (!letter) throw new Error('The inbox is empty.');
+
+    await there.page.listFolders(accountId);
+    if (row.what === 'renamed') await there.page.renameMailFolder({ accountId, path: 'Work', name: 'Дела' });
+    else {
+      await there.mutate((profile) => void Object.assign(profile, { mailRules: [] }));
+      await there.page.deleteMailFolder({ accountId, path: 'Work' });
+    }
+    while ((await there.page.status()).pending > 0) await pause(20);
+    await there.sync();
+
+    const { uid, ...place } = messagePlace(letter);
+    const move = { ...place, uids: [uid], action: 'move' as const, destination: 'Work' };
+    const { promise: end, resolve } = Promise.withResolvers();
+    await here.page.notificationMail.batchMessages(account, move, resolve, new Map([[uid, letter]]));
+    expect(await end).toMatchObject(row.end);
+    expect(await here.page.list(account, row.folder)).toMatchObject([{ subject: 'a' }]);
+  },
+);

@@ -1,0 +1,25 @@
+import { mailRules } from '../../shared/rules/mail-rule.ts';
+import type { ProfileStore } from '../profile/profile-document.ts';
+
+type Dependencies = Pick<ProfileStore, 'load'> & {
+  /** Fetches what other computers have changed. */
+  syncSettings(): Promise<void>;
+};
+
+/**
+ * Returns a function that finds the new name of a folder which another computer has just renamed. The rules that move
+ * letters there were changed together with the folder, so that they tell it.
+ */
+export function createRenamedFolders({ load, syncSettings }: Dependencies) {
+  const rulesOf = async (accountId: string) => {
+    const { mailRules: stored, accounts } = await load();
+    return mailRules(stored, accounts).filter((rule) => rule.accountId === accountId);
+  };
+  return async (accountId: string, path: string): Promise<string | undefined> => {
+    const before = (await rulesOf(accountId)).find(({ destination }) => destination === path);
+    if (!before) return undefined;
+    await syncSettings();
+    const now = (await rulesOf(accountId)).find(({ id }) => id === before.id);
+    return now?.destination === path ? undefined : now?.destination;
+  };
+}
