@@ -10,7 +10,7 @@ import { createDraftTransport } from './draft-transport.ts';
 import { keepSubjects } from './scheduled-subjects.ts';
 import type { SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
 import { isMissing, isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
-import { accountOfDrafts, ownedConnection } from './shared-mailboxes.ts';
+import { accountOfDrafts, ownedConnection, type SharedMailboxes } from './shared-mailboxes.ts';
 
 const REFRESH_MS = 15_000;
 const DEFAULT_PROVIDERS = ['yandex'];
@@ -19,12 +19,9 @@ export const NO_SCHEDULING = { schedules: [], schedulingEnabled: false, managedI
 export const NOT_LISTED = 'Не удалось обновить общие черновики. Повторите попытку.';
 
 /** The drafts on the service as known here, while one person is signed in. */
-export type DraftSession = {
+export type DraftSession = SharedMailboxes & {
   readonly sync: SyncSession;
-  readonly userId: string;
   readonly client: DraftClient;
-  enabled?: boolean | undefined;
-  providers: readonly string[];
   /** The last list, with the changes made here since. */
   drafts: Map<string, SharedDraftRecord>;
   /** The drafts of earlier lists. The service may hide those of a disconnected mailbox. */
@@ -32,8 +29,6 @@ export type DraftSession = {
   schedules: SharedDraftSchedule[];
   /** Schedules that were cancelled, perhaps by a device that is disconnecting their mailbox. */
   withdrawn: SharedDraftSchedule[];
-  schedulingEnabled: boolean;
-  managedImapScheduling: boolean;
   error?: string | undefined;
   migrationPaused: boolean;
   migrationError?: string | undefined;
@@ -42,8 +37,6 @@ export type DraftSession = {
   listing?: Promise<boolean> | undefined;
   /** The save that a window shows of each letter. A service restored from a backup may reuse its revision. */
   readonly shown: Map<string, SharedDraftRecord>;
-  /** Connections that are about to end: no letters are moved to them. */
-  readonly ending: Set<string>;
 };
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {

@@ -1,7 +1,8 @@
 import { sameJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { sameDataKey } from '../../sync/session/session-keeper.ts';
-import type { DraftSession } from './draft-session.ts';
+import type { SyncSession } from '../../sync/session/sync-session.ts';
+import type { SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
 
 declare module '../../profile/profile-document.ts' {
   interface ProfileDocument {
@@ -10,10 +11,17 @@ declare module '../../profile/profile-document.ts' {
   }
 }
 
+/** What the service has told of its drafts and schedule. */
+type Told = {
+  sync: SyncSession;
+  drafts: ReadonlyMap<string, SharedDraftRecord>;
+  schedules: readonly SharedDraftSchedule[];
+};
+
 /** Returns the last known subject. The service forgets the text of a letter that it has sent, but still lists it. */
 export function scheduledSubject(
   { scheduledSubjects }: ProfileDocument,
-  { drafts }: DraftSession,
+  { drafts }: Pick<Told, 'drafts'>,
   id: string,
 ): string | undefined {
   const kept = scheduledSubjects?.find(({ draftId }) => draftId === id);
@@ -23,7 +31,7 @@ export function scheduledSubject(
 /** Keeps the subjects in the profile, because this computer may be off when the service sends the letters. */
 export async function keepSubjects(
   { load, mutate }: Pick<ProfileStore, 'load' | 'mutate'>,
-  session: DraftSession,
+  session: Told,
 ): Promise<void> {
   const ids = new Set(session.schedules.map(({ draftId }) => draftId));
   const subjectsOf = (profile: ProfileDocument) =>

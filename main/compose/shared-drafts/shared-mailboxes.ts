@@ -1,10 +1,20 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { derivedUuid } from '../../kit/derived-uuid.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import type { DraftSession } from './draft-session.ts';
 
 /** Never to change: a move that is tried again finds its earlier copy only by the same id. */
 const MIGRATION_PURPOSE = 'velmora-mail:shared-draft-migration:v1';
+
+/** The mailboxes of one person whose drafts the service keeps. */
+export type SharedMailboxes = {
+  readonly userId: string;
+  enabled?: boolean | undefined;
+  providers: readonly string[];
+  schedulingEnabled: boolean;
+  managedImapScheduling: boolean;
+  /** Connections that are about to end: no letters are moved to them. */
+  readonly ending: Set<string>;
+};
 
 /** The connection of a mailbox that the signed-in person has connected for all devices. */
 export function ownedConnection(
@@ -22,7 +32,7 @@ export function ownedConnection(
 export function draftsConnection(
   { accounts }: ProfileDocument,
   accountId: string,
-  { userId, enabled, providers, ending }: DraftSession,
+  { userId, enabled, providers, ending }: SharedMailboxes,
 ): string | undefined {
   const account = accounts.find(({ id }) => id === accountId);
   const mayBeKept = account && (enabled === undefined || providers.includes(account.provider));
@@ -33,7 +43,7 @@ export function draftsConnection(
 export function accountOfDrafts(
   { accounts }: ProfileDocument,
   connectionId: string,
-  { userId, providers }: DraftSession,
+  { userId, providers }: SharedMailboxes,
 ): MailAccount | undefined {
   const owned = accounts.find((account) => ownedConnection(account, userId) === connectionId);
   return owned && providers.includes(owned.provider) ? owned : undefined;
@@ -43,7 +53,7 @@ export function accountOfDrafts(
 export function isScheduledThere(
   profile: ProfileDocument,
   connectionId: string,
-  session: DraftSession,
+  session: SharedMailboxes,
 ): boolean {
   const account = accountOfDrafts(profile, connectionId, session);
   if (!account || !session.schedulingEnabled) return false;
