@@ -31,16 +31,11 @@ export function addImported({ events, maxBytes, beside = [] }: Target, parsed: P
     ({ uid }) => uid,
   );
   // Whoever opens the same version again wants the deleted dates back.
-  function isDeleted(event: ImportedEvent): boolean {
-    const { uid } = event.source;
-    const names = namesInSeries(event);
-    const isSame = (other: StoredEvent) =>
-      other.source?.uid === uid && namesInSeries(other).some((name) => names.includes(name));
-    const dates = deleted.get(uid) ?? [];
-    const wasDeleted = dates.some(
-      ({ name, source }) => names.includes(name) && isLater(event.source, source),
-    );
-    return wasDeleted && !here.some(isSame);
+  function isDeleted(date: ImportedEvent): boolean {
+    const names = namesInSeries(date);
+    const dates = deleted.get(date.source.uid) ?? [];
+    const wasDeleted = dates.some(({ name, source }) => names.includes(name) && isLater(date.source, source));
+    return wasDeleted && !here.some((event) => isSameDate(event, date));
   }
   const changes = parsed.changes.filter(({ sourceKey }) => known.has(sourceKey));
   const incoming = [...parsed.events.filter(({ source }) => uids.has(source.uid)), ...changes].filter(
@@ -49,7 +44,9 @@ export function addImported({ events, maxBytes, beside = [] }: Target, parsed: P
   // A date with changes of the user goes on as the new date in its place.
   for (const event of former) {
     const next = over.includes(event) ? undefined : nearest(event, incoming);
-    if (next && !known.has(next.sourceKey)) known.set(next.sourceKey, event);
+    if (!next || known.has(next.sourceKey)) continue;
+    const isTaken = here.some((other) => other !== event && isSameDate(other, next));
+    if (!isTaken) known.set(next.sourceKey, event);
   }
 
   const places = new Map(events.map((event, place) => [event, place]));
@@ -61,7 +58,13 @@ export function addImported({ events, maxBytes, beside = [] }: Target, parsed: P
     if (old && !isNewerVersion(event.source, old)) continue;
     const { uid } = event.source;
     const memory = deleted.get(uid)?.map(({ name }) => name);
-    const source = { ...event.source, fields: fieldsOf(event), ...(memory && { deleted: memory }) };
+    const day = event.source.day ?? old?.source?.day;
+    const source = {
+      ...event.source,
+      ...(day && { day }),
+      fields: fieldsOf(event),
+      ...(memory && { deleted: memory }),
+    };
     const stored = { ...(old ? updated(old, event) : event), source, id: old?.id ?? randomUUID() };
     const place = (old && places.get(old)) ?? events.length;
     const grown = bytes + jsonBytes(stored) + 1 - (events[place] ? jsonBytes(events[place]) : 0);
@@ -132,10 +135,17 @@ function nameByTitle({ covered }: ParsedCalendar, here: readonly StoredEvent[]):
   }
 }
 
+/** Whether both are the same date of a series, perhaps at another time. */
+function isSameDate(event: StoredEvent, date: ImportedEvent): boolean {
+  const names = namesInSeries(date);
+  return event.source?.uid === date.source.uid && namesInSeries(event).some((name) => names.includes(name));
+}
+
 function nearest(event: StoredEvent, dates: readonly ImportedEvent[]): ImportedEvent | undefined {
-  const dayOf = ({ source, start }: StoredEvent | ImportedEvent) =>
-    Date.parse(source?.day ?? start.slice(0, 10));
-  const distance = (date: ImportedEvent) => Math.abs(dayOf(date) - dayOf(event));
+  // Earlier versions stored no day. That of the start is another one where it is already tomorrow in UTC.
+  const timeOf = ({ source, start }: StoredEvent | ImportedEvent) =>
+    Date.parse((event.source?.day && source?.day) ?? start);
+  const distance = (date: ImportedEvent) => Math.abs(timeOf(date) - timeOf(event));
   const ofSeries = dates.filter(({ source }) => source.uid === event.source?.uid);
   return ofSeries.toSorted((one, other) => distance(one) - distance(other))[0];
 }

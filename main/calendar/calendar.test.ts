@@ -257,6 +257,41 @@ test('deleted dates and notes keep their days when the organiser changes the tim
   expect((await listed()).map(({ description }) => description)).toEqual(['', 'Взять отчёт', '', '']);
 });
 
+/** A series in New York, with a change of its third date that names it in UTC. */
+function importEvenings(sent: number, hour: number, changed: string, ...lines: string[]) {
+  const series = [`DTSTART;TZID=America/New_York:20261226T${hour}0000`, 'RRULE:FREQ=DAILY;COUNT=4', ...lines];
+  const next = ['END:VEVENT', 'BEGIN:VEVENT', `DTSTAMP:202612${sent}T080000Z`, 'UID:evening'];
+  const change = [`RECURRENCE-ID:202612${changed}0000Z`, 'DTSTART;TZID=America/New_York:20261228T210000'];
+  return calendar.importBuffer(invitation(sent, 'UID:evening', ...series, ...next, ...change));
+}
+const startsWithNotes = async () =>
+  (await calendar.api.listCalendarEvents({ month: '2026-12' })).map(({ start, description }) =>
+    `${start.slice(8, 13)} ${description}`.trim(),
+  );
+
+test("a date of a series is known by its day on the organiser's clock, even if a change names it in UTC", async () => {
+  await importEvenings(20, 20, '29T01');
+  const [, second, , last] = await calendar.api.listCalendarEvents({ month: '2026-12' });
+  if (!second || !last) throw new Error('An event is missing.');
+  await calendar.api.deleteCalendarEvent(last.id);
+  await calendar.api.saveCalendarEvent({ ...second, description: 'с отчётом' });
+  // The date with the note is cancelled, and the note doesn't move to another day.
+  await importEvenings(21, 19, '29T00', 'EXDATE;TZID=America/New_York:20261227T190000');
+  expect(await startsWithNotes()).toEqual(['27T00', '28T01 с отчётом', '29T02']);
+});
+
+test('a note stays with its date if an earlier version has imported the series', async () => {
+  signedInAs = user;
+  await importEvenings(20, 20, '29T01');
+  // Earlier versions stored no days.
+  for (const { source } of sharedEvents) delete source?.day;
+  const [, second] = await calendar.api.listCalendarEvents({ month: '2026-12' });
+  if (!second) throw new Error('An event is missing.');
+  await calendar.api.saveCalendarEvent({ ...second, description: 'с отчётом' });
+  await importEvenings(21, 19, '29T00');
+  expect(await startsWithNotes()).toEqual(['27T00', '28T00 с отчётом', '29T02', '30T00']);
+});
+
 test('events of different senders, or both flights of a booking, may have the same UID', async () => {
   const flight = (sent: number, title: string, time: string) =>
     invitation(sent, 'UID:booking', `DTSTART:202612${time}0000Z`, `SUMMARY:${title}`);

@@ -43,7 +43,7 @@ export function changedDate(change: EventPart, start: Moment): Moment[] {
 }
 
 const plannedFor = (start: Moment, moment: Moment) =>
-  start.allDay ? wholeDay(moment) : withZoneOf(start, moment);
+  start.allDay ? wholeDay(moment) : onClockOf(start, withZoneOf(start, moment));
 
 /**
  * The dates of a series within the window, without excluded and with changed ones. A date moved to an invalid time is

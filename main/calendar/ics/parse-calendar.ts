@@ -24,7 +24,10 @@ export type EventSource = {
   uid: string;
   /** Compared by `isLater`. */
   version: string;
-  /** The day that the rule of the series gives, on the organiser's clock. A date may have been moved to another one. */
+  /**
+   * The day that the rule of the series gives, on the organiser's clock. A date may have been moved to another one. Missing
+   * in a change that was sent without its series.
+   */
   day?: string;
 };
 export type ImportedEvent = CalendarEvent & { sourceKey: string; source: EventSource };
@@ -132,7 +135,6 @@ function changeAlone(change: EventPart): ImportedEvent[] {
   );
 }
 
-const isOfSeries = (main: EventPart) => main.has('rrule') || main.has('recurrence-id');
 const isCancelled = (part: EventPart) => part.text('status').toUpperCase() === 'CANCELLED';
 
 function importedEvent(occurrence: Occurrence, main: EventPart): ImportedEvent | undefined {
@@ -150,7 +152,7 @@ function importedEvent(occurrence: Occurrence, main: EventPart): ImportedEvent |
       location: text('location', 240),
       description: text('description', 1_800),
     });
-    const source = { ...sourceOf(description, main), ...(isOfSeries(main) && { day: allDayKey(planned) }) };
+    const source = { ...sourceOf(description, main), ...(main.has('rrule') && { day: allDayKey(planned) }) };
     return { ...event, sourceKey: sourceKey(event, planned, main), source };
   });
 }
@@ -167,7 +169,8 @@ function allDayEnd(start: Moment, end: Moment | undefined): string {
 function sourceKey(event: CalendarEvent, planned: Moment, main: EventPart): string {
   const uid = main.text('uid');
   const { title, start, end, location } = event;
-  const key = isOfSeries(main) ? (planned.allDay ? allDayKey(planned) : instantOf(planned)) : '';
+  const isDateOfSeries = main.has('rrule') || main.has('recurrence-id');
+  const key = isDateOfSeries ? (planned.allDay ? allDayKey(planned) : instantOf(planned)) : '';
   const identity = uid ? ['uid', uid, key] : ['value', title, start, end, location];
   return hash('sha256', JSON.stringify(identity));
 }
