@@ -165,30 +165,35 @@ test('after a crash during a bulk move, no letter is duplicated and later change
 });
 
 test.each([
-  { ends: 'connection', times: 3 },
-  { ends: 'program', times: 1 },
+  { ends: 'connection', copies: 'are there', times: 3 },
+  { ends: 'connection', copies: 'are missing', times: 1 },
+  { ends: 'program', copies: 'are there', times: 1 },
 ])(
-  'a move by copying leaves no duplicates if the $ends ends before the answer, $times times',
-  async (row) => {
+  'each letter is moved once by copying if the $ends ends $times times and the copies $copies',
+  async ({ ends, copies, times }) => {
     vi.useFakeTimers({ toFake: ['Date'] });
     onTestFinished(() => void vi.useRealTimers());
     await using plain = await startDovecot({ users: [user], without: ['MOVE'] });
-    const names = Array.from({ length: 25 }, (_, index) => `письмо ${index}`);
+    const names = Array.from({ length: 40 }, (_, index) => `письмо ${index}`);
+    // Two letters are identical.
+    names[35] = 'письмо 5';
     await plain.addMessages(user.email, 'INBOX', names.map(letter));
     await plain.createFolder(user.email, 'Дела');
-    let lost = 0;
+    let moves = 0;
     const program = startProgram(plain, (settings, provider) => {
       const client = createImapClient(settings, provider);
       const move: ImapClient['move'] = async (uids, destination) => {
-        if (lost === row.times) return client.move(uids, destination);
-        const { host, port, auth } = settings;
-        const other = new ImapFlow({ host, port, auth, secure: true, logger: false });
-        await other.connect();
-        await other.mailboxOpen('INBOX');
-        await other.messageCopy([...uids], destination, { uid: true });
-        await other.logout();
-        if (row.ends === 'program') program.store.failure = new Error('The program was killed.');
-        lost += 1;
+        moves += 1;
+        if (moves === 1 || moves > times + 1) return client.move(uids, destination);
+        if (copies === 'are there') {
+          const { host, port, auth } = settings;
+          const other = new ImapFlow({ host, port, auth, secure: true, logger: false });
+          await other.connect();
+          await other.mailboxOpen('INBOX');
+          await other.messageCopy([...uids], destination, { uid: true });
+          await other.logout();
+        }
+        if (ends === 'program') program.store.failure = new Error('The program was killed.');
         throw new ImapFailure('', { code: 'NoConnection' });
       };
       return Object.create(client, { move: { value: move } });
@@ -198,8 +203,8 @@ test.each([
     const letters = await page.list(account, 'INBOX');
     const actions = letters.map((summary) => ({ ...refOf(summary), destination: 'Дела', summary }));
     await page.batchMessages(actions.map((action) => ({ ...action, action: 'move' })));
-    while (lost === 0 || store.failure) await pause(20);
-    if (row.ends === 'program') await program.restart();
+    while (moves < 2 || store.failure) await pause(20);
+    if (ends === 'program') await program.restart();
     while ((await program.page.status()).pending > 0) {
       await pause(20);
       vi.setSystemTime(Date.now() + 60_000);

@@ -63,6 +63,19 @@ test('a failed change is retried after growing pauses and delays only later ones
   await queue.stop();
 });
 
+test('after an attempt that has moved some of the letters, the pauses begin anew', async () => {
+  const start = Date.now();
+  const runs: number[] = [];
+  const { queue, star } = open(async () => {
+    runs.push(Math.round((Date.now() - start) / 1000));
+    if (runs.length < 7) throw new UserError('', runs.length === 4 ? { code: 'MOVE_UNFINISHED' } : {});
+  });
+  await star('a');
+  await vi.advanceTimersByTimeAsync(80_000);
+  expect(runs).toEqual([0, 2, 6, 14, 16, 20, 28]);
+  await queue.stop();
+});
+
 test('a change that is never carried out holds up the next one for minutes, and is given up after days', async () => {
   const { queue, store, star } = open(async (_account, { input }) => {
     if ('uid' in input && input.uid === 1) throw new UserError('', { code: 'MAIL_MUTATION_PENDING' });

@@ -56,6 +56,7 @@ export async function judge(
   error: unknown,
   isServed: () => Promise<boolean>,
 ): Promise<Verdict> {
+  if (hasMovedSome(error)) return 'held up';
   if (isFinal(error)) return 'refused';
   if (!(await isServed())) return 'unreached';
   // A server that drops the connection at one change will always do so.
@@ -73,11 +74,16 @@ function isAccepted(error: unknown): boolean {
   return errorCode(error) === 'MAIL_MUTATION_PENDING';
 }
 
+/** Returns true if the attempt has moved some of the letters. The next one will probably move others. */
+function hasMovedSome(error: unknown): boolean {
+  return errorCode(error) === 'MOVE_UNFINISHED';
+}
+
 /** Sets the time of the next attempt. Waiting for an accepted change doesn't count as a failed attempt. */
 export function postpone(job: MailMutationJob, error: unknown, isHeldUp: boolean, now: number): void {
   let pause = isLeftBehind(job) ? MAX_RETRY_DELAY : FIRST_RETRY_DELAY;
   if (!isAccepted(error)) {
-    job.attempts = (job.attempts ?? 0) + 1;
+    job.attempts = hasMovedSome(error) ? 1 : (job.attempts ?? 0) + 1;
     pause = Math.min(MAX_RETRY_DELAY, FIRST_RETRY_DELAY * 2 ** Math.min(15, job.attempts - 1));
   }
   const asked = retryAfter(error);

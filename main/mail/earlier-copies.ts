@@ -1,4 +1,5 @@
-import type { FetchedMessage, ImapClient } from './imap/imap-client.ts';
+import type { CopiedUids, FetchedMessage, ImapClient } from './imap/imap-client.ts';
+import { assertMailboxEpoch } from './imap/imap-values.ts';
 
 /** How many other messages to expect between the copies of two computers. */
 const OTHERS_BETWEEN = 100;
@@ -8,27 +9,42 @@ const IDENTITY = {
   headers: { fields: ['Message-ID', 'Received', 'Date', 'From', 'Subject'], maxLength: 8_000 },
 } as const;
 
-/** Returns those letters of the open folder that an earlier attempt has copied, although its answer was lost. */
+/**
+ * Groups the letters, so that identical ones can be moved together, in the order of the first. Later on, the one that was
+ * moved would look like a copy of the other.
+ */
+export async function identicalTogether(
+  client: ImapClient,
+  letters: readonly FetchedMessage[],
+): Promise<FetchedMessage[][]> {
+  const sizes = Map.groupBy(letters, ({ size }) => size);
+  const alike = [...sizes.values()].filter(({ length }) => length > 1).flat();
+  const read = await readAlike(client, alike, alike);
+  const identities = new Map(read.map((letter) => [letter.uid, identityOf(letter)]));
+  return [...Map.groupBy(letters, ({ uid }) => identities.get(uid) ?? uid).values()];
+}
+
+/** Returns the places of those letters of the open folder that the destination already has among its newest. */
 export async function copiedBefore(
   client: ImapClient,
-  uids: readonly number[],
+  letters: readonly FetchedMessage[],
   destination: string,
-): Promise<number[]> {
-  const folder = client.mailbox?.path ?? '';
-  const letters = await client.fetch(uids, IDENTITY);
-  const { exists } = await client.openMailbox(destination);
-  const first = Math.max(1, exists - uids.length - OTHERS_BETWEEN);
-  const newest = exists > 0 ? await client.fetchBySequence(`${first}:*`, { size: true }) : [];
-  const rows = await readAlike(client, newest, letters);
-  await client.openMailbox(folder);
-  const copies = rows.filter(isStaying).map(identityOf);
-  return letters.flatMap((letter) => {
+): Promise<CopiedUids> {
+  const { path = '', uidValidity } = client.mailbox ?? {};
+  const target = await client.openMailbox(destination, { readOnly: true });
+  const first = Math.max(1, target.exists - letters.length - OTHERS_BETWEEN);
+  const newest = target.exists > 0 ? await client.fetchBySequence(`${first}:*`, { size: true }) : [];
+  const copies = (await readAlike(client, newest, letters)).filter(isStaying);
+  await client.openMailbox(path);
+  assertMailboxEpoch(client, uidValidity);
+  const copiesOf = Map.groupBy(copies, identityOf);
+  const uids = new Map<number, number>();
+  for (const letter of await readAlike(client, letters, copies)) {
     const identity = identityOf(letter);
-    const copy = identity === undefined ? -1 : copies.indexOf(identity);
-    if (copy === -1) return [];
-    copies.splice(copy, 1);
-    return [letter.uid];
-  });
+    const copy = identity !== undefined && copiesOf.get(identity)?.shift();
+    if (copy) uids.set(letter.uid, copy.uid);
+  }
+  return { uidValidity: target.uidValidity, uids };
 }
 
 /**

@@ -2,22 +2,17 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { type FlagChanges, flagChangesOf } from '../../shared/mail/flag-changes.ts';
 import { samePath } from '../../shared/mail/folder.ts';
 import { isUidValidity } from '../../shared/mail/message.ts';
-import { errorCode, UserError } from '../../shared/user-error.ts';
+import { UserError } from '../../shared/user-error.ts';
 import { fail, folderName, messageUid } from '../kit/input/mail-input.ts';
 import { isFolderMissing, isMailboxFull, refusalOf } from '../kit/mail-refusal.ts';
-import { copiedBefore, removeSecondCopies } from './earlier-copies.ts';
-import type { CopiedUids, ImapClient } from './imap/imap-client.ts';
+import { moveByCopying } from './copied-moves.ts';
+import { removeSecondCopies } from './earlier-copies.ts';
+import type { CopiedUids, FetchedMessage, ImapClient } from './imap/imap-client.ts';
 import { assertMailboxEpoch } from './imap/imap-values.ts';
 import { withClient } from './mail-connection.ts';
 import { moveTargets, openReferredFolder, resolveFolder } from './mail-folder-roles.ts';
 import type { BatchInput, BatchResult, MailProvider, UndoMove } from './mail-provider.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
-
-/**
- * How many letters a server without MOVE copies before their originals are removed. Slow servers need seconds for each, and
- * those whose answer doesn't come in time are copied again.
- */
-const COPIED_TOGETHER = 10;
 
 /** Sets or removes the read or starred flag of one message. */
 export async function updateFlags(
@@ -54,8 +49,11 @@ export async function batchMessages(
     const destination = await batchDestination(client, input);
     await client.openMailbox(folder);
     assertMailboxEpoch(client, input.uidValidity);
+    const isMove = destination !== undefined;
     const found =
-      uids.length > 0 ? await client.fetch(uids, { uid: true, labels: destination !== undefined }) : [];
+      uids.length > 0
+        ? await client.fetch(uids, { labels: isMove, size: isMove && client.copiesToMove })
+        : [];
     assertMailboxEpoch(client, input.uidValidity);
 
     const present = new Map(found.map((row) => [row.uid, row]));
@@ -78,21 +76,17 @@ export async function batchMessages(
       await storeFlags(client, applied, changes, 'Сервер не изменил флаги писем');
       return { ...outcome, moved: false, undo: [], changes };
     }
-    const copied = await moveTo(client, applied, destination, input.mayBeDone).catch((error: unknown) => {
-      // Each attempt moves some, so that this one isn't given up as early as others that end the connection.
-      const isSlow = gone.length > 0 && errorCode(error) === 'NoConnection';
-      throw isSlow
-        ? new UserError('Почтовый сервер перемещает письма слишком медленно.', { cause: error })
-        : error;
+    const copied = await moveTo(client, found, destination, {
+      mayBeDone: input.mayBeDone === true,
+      gone: gone.length,
     });
     if (input.formerLabels) await giveLabels(client, destination, copied, input.formerLabels);
     const undo = undoMoves(applied, copied, destination, folder).map((move) => {
       const labels = present.get(move.sourceUid)?.labels;
       return labels ? { ...move, labels: [...labels] } : move;
     });
-    // If a repeated move found no earlier copies, the server may still have been making them.
-    const mayBeCopying = input.mayBeDone && client.copiesToMove && copied.uids.size === applied.length;
-    const mayBeDouble = input.othersDoIt || mayBeCopying;
+    // An interrupted server may only have made its copies after this attempt has looked for them.
+    const mayBeDouble = input.othersDoIt || (input.mayBeDone && client.copiesToMove);
     // The letters have been moved already, so a failure here is ignored.
     const second = mayBeDouble
       ? await removeSecondCopies(client, destination, [...copied.uids.values()]).catch(() => [])
@@ -152,31 +146,20 @@ async function storeFlags(
   }
 }
 
-/** Returns the new places, except those of letters that an earlier attempt has already copied. */
 async function moveTo(
   client: ImapClient,
-  uids: readonly number[],
+  letters: readonly FetchedMessage[],
   destination: string,
-  mayBeDone = false,
+  earlier: Parameters<typeof moveByCopying>[3],
 ): Promise<CopiedUids> {
   if (!client.movesExactly) {
     const message = 'Почтовый сервер не поддерживает безопасное массовое перемещение писем.';
     return fail(message, 'MOVE_UNSUPPORTED');
   }
   try {
-    if (!client.copiesToMove) return await client.move(uids, destination);
-    // Only the first of them can have been copied without being removed.
-    const copied = mayBeDone ? await copiedBefore(client, uids.slice(0, COPIED_TOGETHER), destination) : [];
-    if (copied.length > 0) await client.remove(copied);
-    const left = uids.filter((uid) => !copied.includes(uid));
-    let uidValidity = '';
-    const places = new Map<number, number>();
-    for (let next = 0; next < left.length; next += COPIED_TOGETHER) {
-      const moved = await client.move(left.slice(next, next + COPIED_TOGETHER), destination);
-      uidValidity = moved.uidValidity;
-      for (const [from, to] of moved.uids) places.set(from, to);
-    }
-    return { uidValidity, uids: places };
+    if (client.copiesToMove) return await moveByCopying(client, letters, destination, earlier);
+    const uids = letters.map(({ uid }) => uid);
+    return await client.move(uids, destination);
   } catch (error) {
     if (error instanceof UserError || refusalOf(error) !== 'request') throw error;
     if (isFolderMissing(error)) {

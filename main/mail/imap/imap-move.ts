@@ -30,7 +30,7 @@ export async function moveMessages(
   try {
     await removeMessages(session, uids);
   } catch (error) {
-    // After a temporary failure, the next attempt copies again. Its second copies are removed afterwards.
+    // After a temporary failure, the next attempt finds the copies.
     if (refusalOf(error) !== 'request') throw error;
     // After a permanent refusal, the next attempt would be refused too.
     const message = 'Письма скопированы, но почтовый сервер не убрал их из прежней папки.';
