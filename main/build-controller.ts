@@ -19,7 +19,7 @@ import { PROFILE_FILE } from './kit/files/profile-file.ts';
 import { RESOURCES } from './kit/program-root.ts';
 import { buildSettings } from './kit/system/build-settings.ts';
 import { createDesktopNotices } from './notices/desktop-notices.ts';
-import type { Program } from './start-up.ts';
+import type { Program } from './program.ts';
 import { createWindowsUpdater } from './update/windows-updater.ts';
 
 const ACCOUNTS_VAULT_BYTES = 12_000_000;

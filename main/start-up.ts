@@ -12,10 +12,11 @@ import { mailError } from './kit/mail-error.ts';
 import { PROGRAM_ROOT, RESOURCES } from './kit/program-root.ts';
 import { INSTALLED_APP_ID } from './kit/system/app-id.ts';
 import { waitAtMost } from './kit/waiting/wait-at-most.ts';
-import { locateProfile, type ProfileLocation } from './profile/profile-directory.ts';
+import { locateProfile } from './profile/profile-directory.ts';
+import type { Manifest, Program, Start } from './program.ts';
 import type { DesktopShell, DesktopWindow } from './shell/desktop-shell.ts';
 import { getPackagedStagingOrigin, STAGING_APP_ID, stagingProfile } from './sync/service/staging-origin.ts';
-import { createMainWindow, type MainWindow } from './window/main-window.ts';
+import { createMainWindow } from './window/main-window.ts';
 import { createPageFiles } from './window/page-files.ts';
 
 const PAGE_DIRECTORY = join(PROGRAM_ROOT, 'dist/page');
@@ -24,23 +25,6 @@ const STORE_PATIENCE = 5_000;
 /** The page gets this time for its first list before the background work starts. */
 const FIRST_LIST_TIME = 300;
 const DEVELOPMENT_ADDRESS = /^http:\/\/127\.0\.0\.1:5173\/?$/;
-
-type Manifest = { version: string; velmoraStagingSync?: unknown };
-type Start = {
-  shell: DesktopShell;
-  env: NodeJS.ProcessEnv;
-  /**
-   * Overrides the sync service of this build. Only the script that starts the program can set it: an environment
-   * variable could send the user's sign-in to a stranger.
-   */
-  syncOrigin?: string | undefined;
-};
-export type Program = Start & {
-  manifest: Manifest;
-  stagingOrigin: string | undefined;
-  profile: ProfileLocation;
-  mainWindow: MainWindow;
-};
 
 export async function runProgram({ shell, env, syncOrigin }: Start): Promise<number> {
   // With this variable Node would accept any certificate, and an attacker in the network could read every password.

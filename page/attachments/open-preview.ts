@@ -1,6 +1,7 @@
 import type { AttachmentPreview as AttachmentData } from '../../shared/mail/operations.ts';
 import { boundedRaster, rasterImageType } from '../../shared/mail/raster-image.ts';
 import { type ImageFile, openPicture } from './open-picture.ts';
+import type { PdfFile } from './pdf-preview.ts';
 import {
   decodePreviewData,
   isDeclaredAs,
@@ -9,13 +10,6 @@ import {
   unsupportedPreview,
 } from './preview-data.ts';
 
-export type PdfFile = {
-  kind: 'pdf';
-  pages: number;
-  /** Draws a page, counted from 1, `width` layout pixels wide. */
-  render(canvas: HTMLCanvasElement, page: number, width: number, signal: AbortSignal): Promise<void>;
-  close(): void;
-};
 /** An opened file. `close` frees everything it holds and may be called twice. */
 export type AttachmentPreview = ImageFile | PdfFile;
 

@@ -1,9 +1,15 @@
 import { connectCalls } from '../kit/process/port-calls.ts';
 import { openFileFrame } from './file-frame.ts';
 import type { PdfFrameCalls, PdfPageCalls, PdfResource } from './frame/pdf-calls.ts';
-import type { PdfFile } from './open-preview.ts';
 import { unsupportedPreview } from './preview-data.ts';
 
+export type PdfFile = {
+  kind: 'pdf';
+  pages: number;
+  /** Draws a page, counted from 1, `width` layout pixels wide. */
+  render(canvas: HTMLCanvasElement, page: number, width: number, signal: AbortSignal): Promise<void>;
+  close(): void;
+};
 /** The folders of the character maps and fonts that a PDF file may need. */
 const FOLDERS = { cMapUrl: 'cmaps', standardFontDataUrl: 'standard_fonts' };
 

@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { IconButton } from '../kit/controls/icon-button.tsx';
 import { InlineError } from '../kit/controls/inline-error.tsx';
 import { errorMessage } from '../kit/process/error-message.ts';
-import type { PdfFile } from './open-preview.ts';
+import type { PdfFile } from './pdf-preview.ts';
 import { PreviewSpinner } from './preview-spinner.tsx';
 import { PreviewViewport } from './preview-viewport.tsx';
 import { useElementSize } from './use-element-size.ts';
