@@ -1,8 +1,9 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { MailAccount, OAuthAccount } from '../../shared/accounts/account.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { type Script, startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
 import { mailError } from '../kit/mail-error.ts';
+import { refusalOf } from '../kit/mail-refusal.ts';
 import { createImapClient, type ImapClient } from './imap/imap-client.ts';
 import { type ImapSettings, signInRequired, withClient, withListClient } from './mail-connection.ts';
 import { type MailServiceContext, mailServiceContext } from './mail-service-context.ts';
@@ -112,6 +113,31 @@ test('if the server ends the session of a kept connection, the password is not t
   await open();
   expect(await open()).toMatchObject({ path: 'INBOX' });
   expect(server.commands.filter((command) => command.startsWith('LOGIN'))).toHaveLength(2);
+});
+
+test('if all is refused after an accepted sign-in, only a lasting refusal is about the password', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  let refusals = 1;
+  await using server = await scripted({
+    SELECT: () => (refusals-- > 0 ? '$ BAD User is authenticated but not connected.' : '$ OK'),
+  });
+  const open = () =>
+    withClient(server.context, withPassword, (client) => client.openMailbox('INBOX')).then(
+      () => 'works',
+      refusalOf,
+    );
+  expect([await open(), await open()]).toEqual(['for now', 'works']);
+
+  refusals = Infinity;
+  const answers = new Set<unknown>();
+  for (let minute = 0; minute < 60; minute += 1) {
+    answers.add(await open());
+    vi.setSystemTime(Date.now() + 60_000);
+  }
+  expect([...answers]).toEqual(['for now', 'sign-in']);
+  const signIns = server.commands.filter((command) => command.startsWith('LOGIN'));
+  expect(signIns.length).toBeLessThan(10);
 });
 
 test('if the server accepts no second sign-in, an operation waits for the connection in use', async () => {

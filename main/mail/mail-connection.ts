@@ -6,7 +6,6 @@ import { validateAccount } from '../accounts/mail-account.ts';
 import { signInKey } from '../accounts/mailbox-identity.ts';
 import { refusalOf } from '../kit/mail-refusal.ts';
 import type { ImapClient } from './imap/imap-client.ts';
-import { imapFailure } from './imap/imap-failure.ts';
 import { closedBy } from './imap/kept-connections.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
 
@@ -81,10 +80,8 @@ export async function withClient<Result>(
       giveBack(refusal === undefined ? error instanceof UserError : refusal !== 'sign-in');
       const isLost = refusal === 'sign-in' || !client.isOpen;
       if (!wasKept || !isLost || !onlyReads || signal?.aborted) {
-        // Here the sign-in has succeeded. Exchange may refuse all commands after it for a moment.
-        throw await failure(
-          refusal === 'sign-in' ? imapFailure({ serverResponseCode: 'UNAVAILABLE' }) : error,
-        );
+        const { refused } = context.connections;
+        throw await failure(refusal === 'sign-in' ? refused.noteLate(settings, error) : error);
       }
       connections.closeResting();
     }

@@ -1,5 +1,6 @@
 import { refusalOf } from '../kit/mail-refusal.ts';
 import { isPauseOver } from '../kit/waiting/pause-over.ts';
+import { imapFailure } from './imap/imap-failure.ts';
 import type { ImapSettings } from './mail-connection.ts';
 
 /** The server, the user name and the password or token. */
@@ -14,6 +15,8 @@ const PAUSES_MS = {
   'for now': [MINUTE / 2, 15 * MINUTE],
   'sign-in': [60 * MINUTE, 24 * 60 * MINUTE],
 } as const;
+/** Exchange accepts a wrong password and refuses all that follows. For some minutes it may do the same with a right one. */
+const DOUBT_MS = 15 * MINUTE;
 
 /**
  * Remembers the sign-ins that servers have refused. They are tried again ever more rarely. A changed password, a new
@@ -21,6 +24,8 @@ const PAUSES_MS = {
  */
 export class RefusedSignIns {
   readonly #refused = new Map<string, { error: unknown; pause: number; end: number }>();
+  /** Since when the server has accepted these sign-ins and then refused all that followed. */
+  readonly #doubtful = new Map<string, number>();
 
   /** Fails with the server's earlier refusal if it isn't time to try again. */
   check(credentials: Credentials): void {
@@ -39,6 +44,24 @@ export class RefusedSignIns {
       const pause = Math.min(Math.max(first, 2 * (before?.pause ?? 0)), longest);
       this.#refused.set(key, { error, pause, end: Date.now() + pause });
     } else if (refusal || error === undefined) this.#refused.delete(key);
+    if (error === undefined) this.#doubtful.delete(key);
+  }
+
+  /** Notes that the server has refused an accepted sign-in afterwards. Returns the error to report. */
+  noteLate(credentials: Credentials, refusal: unknown): unknown {
+    const key = keyOf(credentials);
+    const now = Date.now();
+    const since = this.#doubtful.get(key) ?? now;
+    this.#doubtful.set(key, since);
+    const lasted = now - since;
+    if (lasted >= DOUBT_MS) {
+      this.note(credentials, refusal);
+      return refusal;
+    }
+    const error = imapFailure({ serverResponseCode: 'UNAVAILABLE' });
+    // The next try waits for as long as this has lasted, so that a single refusal delays nothing.
+    this.#refused.set(key, { error, pause: lasted, end: now + lasted });
+    return error;
   }
 
   /** Called when the user asks for mail, who may have changed something at the provider. */

@@ -88,14 +88,14 @@ class MailboxConnections {
     const began = performance.now();
     for (;;) {
       const kept = await this.#takeResting(signIn, isForChange);
-      if (kept) return this.#lend(kept, signIn.identity, true);
+      if (kept) return this.#lend(kept, signIn, true);
       const patience = Math.max(began, this.#firstIsFreeAt) + this.#patience - performance.now();
       if (this.#connections.size > 0 && patience > 0) {
         await this.#oneIsFree(patience, signIn.signal);
         continue;
       }
       try {
-        return this.#lend(await this.#open(signIn), signIn.identity, false);
+        return this.#lend(await this.#open(signIn), signIn, false);
       } catch (error) {
         // After a cancellation, the error would look as if the server had closed the connection.
         signIn.signal?.throwIfAborted();
@@ -168,7 +168,6 @@ class MailboxConnections {
     try {
       this.#refused.check(credentials);
       await closedBy(signal, client, () => client.connect());
-      this.#refused.note(credentials);
       if (this.#openCount === 1) {
         // Another sign-in takes as long as this one, and most commands finish sooner.
         this.#firstIsFreeAt = 2 * performance.now() - began;
@@ -187,8 +186,10 @@ class MailboxConnections {
     }
   }
 
-  #lend(client: ImapClient, identity: string, wasKept: boolean): Lent {
+  #lend(client: ImapClient, { identity, credentials }: SignIn, wasKept: boolean): Lent {
     const giveBack = (isUsable: boolean) => {
+      // Exchange refuses a wrong password only after the sign-in.
+      if (isUsable && !wasKept) this.#refused.note(credentials);
       const isSurplus = this.#connections.size > USUAL_CONNECTIONS && this.#waiting.size === 0;
       if (!isUsable || isSurplus || this.#hasEnded) {
         void this.#close(client);
