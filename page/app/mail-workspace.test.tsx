@@ -368,6 +368,19 @@ test('a new letter neither moves rows under the pointer nor joins a selection be
   await expect.element(page.getByText('Выбрано: 3')).toBeVisible();
 });
 
+test('a letter that has just lost its star is no longer counted, although it stays under the pointer', async () => {
+  await page.viewport(1440, 900);
+  const starred = messages.map((message) => ({ ...message, starred: true }));
+  await open({ updateMessage: async () => {} }, starred);
+  await button('Избранное').click();
+  await expect.element(page.getByText('3 письма во всех папках')).toBeVisible();
+  await button('Убрать из избранного').nth(1).click();
+  await expect.element(page.getByText('2 письма во всех папках')).toBeVisible();
+  await expect.element(row(2)).toBeVisible();
+  await page.getByText('2 письма во всех папках').hover();
+  await expect.element(row(2)).not.toBeInTheDocument();
+});
+
 test('a letter opened from a notification during a search stays open', async () => {
   await page.viewport(1440, 900);
   let click: (message: MessageSummary) => void = () => {};

@@ -11,7 +11,7 @@ export type HeldRows = {
 
 /**
  * Puts the held rows into the list, with their current state. `listed` includes letters that a filter has just
- * removed, such as one that was read. `replaced` leads from a letter's provisional place to its real one.
+ * removed, such as one that has lost its star. `replaced` leads from a letter's provisional place to its real one.
  */
 export function withHeldRows(
   messages: OpenMessage[],

@@ -52,7 +52,7 @@ export function listTotal(state: WorkspaceState, view: WorkspaceView): { origin:
   if (busy) return { origin, count: globalSearch ? 'Поиск…' : 'Обновление…' };
   const count = view.draftsView
     ? pluralRu(view.listedDrafts.length, 'черновик', 'черновика', 'черновиков')
-    : pluralRu(view.messages.length, 'письмо', 'письма', 'писем');
+    : pluralRu(view.total, 'письмо', 'письма', 'писем');
   const where = view.allFolders ? ' во всех папках' : ' во входящих';
   return { origin, count: count + (view.starredView && !view.activeSearch ? where : '') };
 }

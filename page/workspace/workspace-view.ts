@@ -77,8 +77,15 @@ export function createViewDeriver() {
     const feedEnabled = liveList && listed;
 
     const signature = viewSignature(listQuery, inAccounts);
+    const wanted = wantedOf(
+      feed.messages,
+      feed.kept,
+      search.unreadOnly,
+      starredView,
+      allFolders && listMode !== 'folder',
+    );
     const messages = shownOf(
-      wantedOf(feed.messages, feed.kept, search.unreadOnly, starredView, allFolders && listMode !== 'folder'),
+      wanted,
       feed.messages,
       feed.replaced,
       state.heldRows?.view === signature ? state.heldRows : undefined,
@@ -123,6 +130,8 @@ export function createViewDeriver() {
       modalOpen: state.dialogs.length > 0,
       /** The rows as shown. Actions on rows refer to these. */
       messages,
+      /** The number of messages, without rows that only stay until the pointer has left them. */
+      total: wanted.length,
       /** Identifies the view. A selection, menu or drag that began in another view is dropped. */
       signature,
       syncOwner,
