@@ -17,6 +17,25 @@ export function createSourceAttachments(message: FormattedMessage, session: Comp
     taken: new Map<number, string>() as ReadonlyMap<number, string>,
   });
 
+  let attaching: Promise<ComposeDraftState | undefined> | undefined;
+
+  async function attachChosen(): Promise<ComposeDraftState | undefined> {
+    const { chosen } = get();
+    if (chosen.size === 0) return undefined;
+    // The text is saved first: the files may be too many, and fetching them may take minutes.
+    await session.save();
+    const { attachments } = session.get().draft;
+    const added = message.attachments.filter(({ index }) => chosen.has(index));
+    if (!fitsLetter([...attachments, ...added])) throw letterIsFull();
+    const indices = [...chosen];
+    const saved = await session.save({ forward: { source: messageRef(message), indices } });
+    const copies = saved.attachments.slice(attachments.length);
+    const taken = new Map(get().taken);
+    for (const [position, index] of indices.entries()) taken.set(index, copies[position]?.id ?? '');
+    set({ chosen: new Set(), taken });
+    return saved;
+  }
+
   return {
     get,
     subscribe,
@@ -32,22 +51,15 @@ export function createSourceAttachments(message: FormattedMessage, session: Comp
       return message.attachments.filter(({ index }) => !present.has(get().taken.get(index) ?? ''));
     },
 
-    /** Saves the draft together with the ticked files; does nothing if none are ticked. */
-    async attach(): Promise<ComposeDraftState | undefined> {
-      const { chosen } = get();
-      if (chosen.size === 0) return undefined;
-      // The text is saved first: the files may be too many, and fetching them may take minutes.
-      await session.save();
-      const { attachments } = session.get().draft;
-      const added = message.attachments.filter(({ index }) => chosen.has(index));
-      if (!fitsLetter([...attachments, ...added])) throw letterIsFull();
-      const indices = [...chosen];
-      const saved = await session.save({ forward: { source: messageRef(message), indices } });
-      const copies = saved.attachments.slice(attachments.length);
-      const taken = new Map(get().taken);
-      for (const [position, index] of indices.entries()) taken.set(index, copies[position]?.id ?? '');
-      set({ chosen: new Set(), taken });
-      return saved;
+    /**
+     * Saves the draft together with the ticked files; does nothing if none are ticked. If the composer is closed from outside
+     * while an action attaches them, both wait for the same.
+     */
+    attach(): Promise<ComposeDraftState | undefined> {
+      attaching ??= attachChosen().finally(() => {
+        attaching = undefined;
+      });
+      return attaching;
     },
   };
 }
