@@ -30,8 +30,8 @@ export function copiedSettings(profile: ProfileDocument, copy: CopyContent, know
   const here = settingsOf(profile);
   const there = settingsIn(copy);
   const meeting = meet(here, there, known, isCopied);
-  const { own, theirs, stored } = meeting;
-  const valueAt = (address: Address) => own.get(address) ?? theirs.get(address);
+  const { stored, ours, theirs } = meeting;
+  const valueAt = (address: Address) => ours.met.get(address) ?? theirs.met.get(address);
   const isMoving = (address: Address) => wayOf(address, valueAt(address)) === 'moving';
 
   const elsewhere = { ...profile.workspaceSync?.agreed?.local, ...takenRules(profile, known) };
@@ -59,7 +59,10 @@ export function copiedSettings(profile: ProfileDocument, copy: CopyContent, know
     plan(terms: Terms) {
       const { pull, push, open } = compare(terms);
       const sent = push.filter(([address]) => !isMoving(address));
-      const { mailboxes, mailSignatures, ...settings } = withChanges(there, withGroups(sent, stored));
+      const { mailboxes, mailSignatures, ...settings } = withChanges(
+        there,
+        withGroups(sent, { own: stored.all, theirs: theirs.all }),
+      );
       return {
         pull,
         isPulled: !sameJson(meeting.after(here, pull), here),
@@ -87,7 +90,7 @@ export function copiedSettings(profile: ProfileDocument, copy: CopyContent, know
       const { open, pull } = reviewed ? compare({}) : { open: [], pull: [] };
       const offered = new Set(reviewed?.map(([address]) => address));
       const kept = pull.flatMap(([address]) => (offered.has(address) ? [address] : []));
-      return meeting.agreed(known, { own: meeting.before, theirs }, [...open, ...kept]);
+      return meeting.agreed(known, { own: stored.met, theirs: theirs.met }, [...open, ...kept]);
     },
   };
 }

@@ -21,6 +21,15 @@ import { mailboxOf } from './ways.ts';
 /** The values of this computer and of a service. */
 export type Both = { own: Values; theirs: Values };
 
+/** The settings of one side. */
+type Side = {
+  /** In the form of the services. */
+  settings: JsonRecord;
+  all: Values;
+  /** The values that travel between these two. */
+  met: Values;
+};
+
 /** Compares a profile's settings with those of a service. `isMet` says which values travel between these two. */
 export function meet(
   here: JsonRecord,
@@ -30,35 +39,37 @@ export function meet(
 ) {
   const met = (all: Values): Values =>
     new Map([...all].filter(([address, value]) => value === UNREAD || isMet(address, value)));
-  const stored: Both = { own: valuesIn(here), theirs: valuesIn(there) };
-  const theirs = met(stored.theirs);
-  const before = met(stored.own);
+  const sideOf = (settings: JsonRecord): Side => {
+    const all = valuesIn(settings);
+    return { settings, all, met: met(all) };
+  };
+  const stored = sideOf(here);
+  const theirs = sideOf(there);
+  const twins = twinsIn(stored.met, theirs.met, former);
+  const ours = twins.size > 0 ? sideOf(renamed(here, twins)) : stored;
   /** The stored value can tell that it doesn't travel here, such as a rule of a mailbox that the service looks after. */
-  const isMetAt = (address: Address) => isMet(address, stored.own.get(address) ?? stored.theirs.get(address));
-  const twins = twinsIn(before, theirs, former);
-  const ours = renamed(here, twins);
-  const all = twins.size > 0 ? valuesIn(ours) : stored.own;
-  const both: Both = { own: met(all), theirs };
+  const isMetAt = (address: Address) => isMet(address, stored.all.get(address) ?? theirs.all.get(address));
   /** The settings in which a change can have consequences. Reading thousands of folder marks again takes time. */
   const namesIn = ({ accountGroups, savedSearches }: JsonRecord) =>
     met(valuesIn({ accountGroups, savedSearches }));
 
   return {
-    ...both,
-    /** All values, also those that don't travel between these two. */
+    /** This computer's side as the profile has it. */
     stored,
-    /** Our values as they are stored still, before equal entries take the ids of theirs. */
-    before,
+    /** The same side, in which entries that are equal to theirs have taken the ids of theirs. */
+    ours,
+    theirs,
     /** If a list would become too long, both sides keep theirs until the user has chosen one. */
     compare(agreed: Agreement, terms: Terms): Differences {
-      const changes = compare(both.own, theirs, agreed, terms);
+      const both = { own: ours.met, theirs: theirs.met };
+      const changes = compare(both.own, both.theirs, agreed, terms);
       const wanted = terms.isFirst ? withDisplaced(changes, both.own) : changes;
       const full = new Set<Address>();
-      const after = namesIn(withChanges(ours, wanted.pull, full));
+      const after = namesIn(withChanges(ours.settings, wanted.pull, full));
       withChanges(there, wanted.push, full);
-      const found = withConsequences(wanted, { own: after, theirs });
+      const found = withConsequences(wanted, { own: after, theirs: theirs.met });
       const fitting = full.size === 0 ? found : withoutFull(found, [...full], both, terms.chosen);
-      const pull = fitting.pull.flatMap((change) => withoutUsed(change, all, both.own));
+      const pull = fitting.pull.flatMap((change) => withoutUsed(change, ours));
       const push = withChosen({ ...fitting, pull }, both);
       return { ...fitting, pull, push };
     },
@@ -68,8 +79,8 @@ export function meet(
     pushed: (push: readonly Change[]): JsonRecord => withChanges(there, push),
     /** Returns the values of both sides once they have stored these settings. */
     outcome: (settings: JsonRecord, next: JsonRecord): Both => ({
-      own: sameJson(settings, here) ? before : met(valuesIn(settings)),
-      theirs: next === there ? theirs : met(valuesIn(next)),
+      own: sameJson(settings, here) ? stored.met : met(valuesIn(settings)),
+      theirs: next === there ? theirs.met : met(valuesIn(next)),
     }),
     /** `settled`: the user has decided there. What still has no room stays different. */
     agreed(agreed: Agreement, { own, theirs }: Both, settled: readonly Address[] = []): Agreement {
@@ -80,7 +91,7 @@ export function meet(
 }
 
 /** A group or signature that others have deleted stays for the mailboxes that don't travel. */
-function withoutUsed([address, value]: Change, all: Values, met: Values): Change[] {
+function withoutUsed([address, value]: Change, { all, met }: Side): Change[] {
   const [section, part, id] = stepsOf(address);
   if (value !== undefined) return [[address, value]];
   if (section === 'mailSignatures' && part === 'templates') {

@@ -65,19 +65,24 @@ export function planMerge(
   const there = fromDocument(document, connections);
   const former = lastAgreement(profile, there, lineage);
   const meeting = meet(settingsOf(profile), there, former, isSharedWith(connections));
+  const { stored, ours, theirs } = meeting;
   const moved = movedFromCopy(profile, connections, there);
 
   const isSetBack = event !== undefined && !isReset;
   const agreed = event
-    ? agreementAfter(event, hashesOf(meeting.own), hashesOf(meeting.theirs))
-    : moved.agreed(former, meeting.own);
+    ? agreementAfter(event, hashesOf(ours.met), hashesOf(theirs.met))
+    : moved.agreed(former, ours.met);
   const compare = (side?: ChosenSide) =>
     meeting.compare(agreed, {
       isFirst: !record?.agreed,
       elsewhere: isSetBack ? {} : moved.copied,
       chosen: side && (side === 'windows' ? 'own' : 'theirs'),
     });
-  const { found, conflict, settled } = settleConflict(compare, meeting, resolution);
+  const { found, conflict, settled } = settleConflict(
+    compare,
+    { own: ours.met, theirs: theirs.met },
+    resolution,
+  );
   // Storing an agreement now would make the rest of the older document look like changes.
   if (conflict && isSetBack) throw conflict;
 
@@ -113,7 +118,7 @@ export function planMerge(
     changesProfile,
     changesDocument,
     isSettled: !changesDocument && !changesProfile && sameJson(record, agreement),
-    write: () => ({ mark, agreed: meeting.agreed(agreed, { own: meeting.before, theirs: outcome.theirs }) }),
+    write: () => ({ mark, agreed: meeting.agreed(agreed, { own: stored.met, theirs: outcome.theirs }) }),
     store,
   };
 }
