@@ -13,6 +13,9 @@ import {
   type Values,
 } from './values.ts';
 
+/** The values of this computer and of a service. */
+export type Both = { own: Values; theirs: Values };
+
 /** Changes for this computer and for the service, and the places where both have changed something. */
 export type Differences = { pull: Change[]; push: Change[]; open: Address[] };
 
@@ -25,7 +28,7 @@ export type Terms = {
   chosen?: 'own' | 'theirs' | undefined;
 };
 
-type Sides = { own: Values; theirs: Values; agreed: Agreement };
+type Sides = Both & { agreed: Agreement };
 
 /** Compares two sides, value by value, with what they last agreed on. Who differs from that has changed the value. */
 export function compare(own: Values, theirs: Values, agreed: Agreement, terms: Terms): Differences {

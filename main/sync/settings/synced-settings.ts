@@ -33,7 +33,8 @@ import {
   rule,
   search,
 } from './single-values.ts';
-import type { Address } from './values.ts';
+import { displacedSignature, withNumbers, withoutCircles } from './special-rules.ts';
+import type { Address, Change } from './values.ts';
 
 const hasLargeSignatures = above(190 * 1024, bytesOf);
 const hasManySignatures = above(
@@ -51,6 +52,10 @@ type Setting = {
   kept?: Keeping;
   /** Set if it travels in one way only, whatever mailbox it concerns. */
   only?: 'copy' | 'document';
+  /** Theirs wins at the first meeting. Returns the changes that keep our value in another place. */
+  displaced?(own: Change): Change[];
+  /** Gets all values that both sides will have, theirs first. Returns the changes without which they don't fit together. */
+  together?(values: readonly Change[]): Change[];
 };
 
 /** Every setting that travels. A new one is another entry. */
@@ -66,6 +71,7 @@ export const SETTINGS = {
   },
   accountGroups: {
     label: 'Группы аккаунтов',
+    together: withoutCircles,
     form: list(
       fields(
         {
@@ -116,9 +122,14 @@ export const SETTINGS = {
       { empty: { ...notices, accountIds: [] } },
     ),
   },
-  savedSearches: { label: 'Сохранённые поиски', form: list(search, MAX_SEARCHES) },
+  savedSearches: {
+    label: 'Сохранённые поиски',
+    together: withNumbers,
+    form: list(search, MAX_SEARCHES),
+  },
   composePreferences: {
     label: 'Настройки редактора писем',
+    displaced: displacedSignature,
     form: listByMailbox(
       fields(
         {
@@ -199,7 +210,7 @@ export function sectionOf(address: Address): string {
   const end = address.indexOf('\n');
   return end < 0 ? address : address.slice(0, end);
 }
-const settingAt = (address: Address) => (SETTINGS as Record<string, Setting>)[sectionOf(address)];
+export const settingAt = (address: Address) => (SETTINGS as Record<string, Setting>)[sectionOf(address)];
 /** Returns the names of the settings that these places are in, always in the same order. */
 export function labelsOf(places: readonly Address[]): string[] {
   const sections = new Set(places.map(sectionOf));

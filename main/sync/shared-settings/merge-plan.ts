@@ -7,8 +7,8 @@ import { accountRefs } from '../../settings/mailbox-scope.ts';
 import { eventSince, readLineage, withNext, withWrite } from '../lineage.ts';
 import { changeWithoutPublishing } from '../server-copy/unpublished-changes.ts';
 import { agreementAfter, hashesOf } from '../settings/agreement.ts';
-import type { Differences } from '../settings/compare.ts';
-import { type Both, meet } from '../settings/meeting.ts';
+import type { Both, Differences } from '../settings/compare.ts';
+import { meet } from '../settings/meeting.ts';
 import { type ChosenSide, SharedSettingsConflict } from '../settings/settings-conflict.ts';
 import {
   isSharedAlike,

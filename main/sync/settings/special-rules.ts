@@ -1,0 +1,36 @@
+import { hash } from 'node:crypto';
+import { type AccountGroup, withValidParents } from '../../../shared/accounts/account-group.ts';
+import { type SavedSearch, withOwnNames } from '../../../shared/search/saved-search.ts';
+import { addressOf, type Change, stepsOf } from './values.ts';
+
+/** A mailbox has only one plain signature, so the one that gives way becomes a letter template. */
+export function displacedSignature([address, text]: Change): Change[] {
+  const [section = '', mailbox = '', field] = stepsOf(address);
+  if (field !== 'signature' || typeof text !== 'string') return [];
+  // A fixed id keeps a repeated attempt from adding the template twice.
+  const id = hash('sha256', text).slice(0, 32);
+  return [[addressOf([section, mailbox, 'templates', id]), { id, name: 'Подпись', subject: '', text }]];
+}
+
+/** Different searches with one name get a number. */
+export function withNumbers(values: readonly Change[]): Change[] {
+  const searches = values.map(([address, search]) => ({ address, ...(search as SavedSearch) }));
+  const former = new Map(searches.map((search) => [search.id, search]));
+  return withOwnNames(values.map(([, search]) => search as SavedSearch)).flatMap((search): Change[] => {
+    const { address = '', name } = former.get(search.id) ?? {};
+    return name === search.name ? [] : [[address, search]];
+  });
+}
+
+/** Groups that two computers have put inside each other are separated, everywhere in the same way. */
+export function withoutCircles(values: readonly Change[]): Change[] {
+  const parents = values.filter(([address]) => address.endsWith('\nparentId'));
+  const places = new Map(parents.map(([address]) => [stepsOf(address).at(-2) ?? '', address]));
+  const groups = parents.map(
+    ([address, parentId]) => ({ id: stepsOf(address).at(-2), parentId }) as AccountGroup,
+  );
+  const inOrder = groups.sort((one, other) => (one.id < other.id ? -1 : 1));
+  return withValidParents(inOrder, () => true)
+    .filter(({ parentId }) => parentId === null)
+    .map(({ id }): Change => [places.get(id) ?? '', undefined]);
+}
