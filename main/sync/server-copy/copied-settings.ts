@@ -5,15 +5,13 @@ import { chosenLook, type MailboxLook } from '../../accounts/mail-account.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { type Agreement, type Hashes, NOTHING } from '../settings/agreement.ts';
-import type { Both, Terms } from '../settings/compare.ts';
+import type { Terms } from '../settings/compare.ts';
 import { meet } from '../settings/meeting.ts';
-import { refFor, settingsOf, storeSettings, withChanges } from '../settings/stored-settings.ts';
+import { refFor, settingsOf, storeSettings } from '../settings/stored-settings.ts';
 import { sectionOf } from '../settings/synced-settings.ts';
-import { type Address, addressOf, type Change, stepsOf } from '../settings/values.ts';
+import type { Address, Change } from '../settings/values.ts';
 import { mailboxOf, waysOf } from '../settings/ways.ts';
 import type { OpenedCopy } from './server-copy.ts';
-
-const SIGNATURES = addressOf(['mailSignatures', 'templates']);
 
 export type CopyContent = Pick<OpenedCopy, 'accounts' | 'settings'>;
 
@@ -37,40 +35,21 @@ export function copiedSettings(profile: ProfileDocument, copy: CopyContent, know
   const elsewhere = { ...profile.workspaceSync?.agreed?.local, ...takenRules(profile, known) };
   const compare = (terms: Terms) => meeting.compare(known, { ...terms, elsewhere });
 
-  /**
-   * Other programs refuse a copy in which a mailbox has chosen a signature that isn't there. If signatures travel in the
-   * document, the copy has the chosen ones only.
-   */
-  function signaturesFor(copied: SignatureSettings): SignatureSettings {
-    if (wayOf(SIGNATURES, undefined) === 'copy') return withoutMissing(copied);
-    const { templates = [], accounts = {}, groups = {} } = copied;
-    const chosen = new Set([
-      ...Object.values(accounts).map((one) => one?.templateId),
-      ...Object.values(groups),
-    ]);
-    const known = [...(profile.mailSignatures?.templates ?? []), ...templates].filter((one) =>
-      chosen.has(one?.id),
-    );
-    return withoutMissing({ ...copied, templates: [...new Map(known.map((one) => [one.id, one])).values()] });
-  }
-
   return {
     /** Returns the changes for a profile, and what its server copy has then. Copies keep the looks in the accounts. */
     plan(terms: Terms) {
       const { pull, push, open } = compare(terms);
+      const after = meeting.after(here, pull);
       const sent = push.filter(([address]) => !isMoving(address));
-      const { mailboxes, mailSignatures, ...settings } = withChanges(
-        there,
-        withGroups(sent, { own: stored.all, theirs: theirs.all }),
-      );
+      const { mailboxes, mailSignatures, ...settings } = meeting.pushed(sent, after);
       return {
         pull,
-        isPulled: !sameJson(meeting.after(here, pull), here),
+        isPulled: !sameJson(after, here),
         open: open.filter((address) => !isMoving(address)),
         settings: {
           ...settings,
           ...(isRecord(mailSignatures) && {
-            mailSignatures: signaturesFor(mailSignatures as SignatureSettings),
+            mailSignatures: withoutMissing(mailSignatures as SignatureSettings),
           }),
         },
         looks: mailboxes as Record<string, MailboxLook>,
@@ -109,14 +88,3 @@ export const settingsIn = ({ accounts, settings }: CopyContent): JsonRecord => (
   ...settings,
   mailboxes: Object.fromEntries(accounts.map((account) => [refFor(account), chosenLook(account)])),
 });
-
-/** A group can be the document's, and its mailboxes the copy's. The copy is given the name, too, as it may be read first. */
-function withGroups(push: readonly Change[], { own, theirs }: Both): Change[] {
-  const names = push.flatMap(([address, value]) => {
-    const [section = '', group = '', part] = stepsOf(address);
-    const isMember = value && section === 'accountGroups' && part === 'accountIds';
-    return isMember ? [addressOf([section, group, 'name'])] : [];
-  });
-  const missing = [...new Set(names)].filter((name) => own.has(name) && !theirs.has(name));
-  return [...missing.map((name): Change => [name, own.get(name)]), ...push];
-}

@@ -2,7 +2,6 @@ import type { Both, Differences, Terms } from './compare.ts';
 import { ALL, ALL_SETTINGS, sectionOf, settingAt } from './synced-settings.ts';
 import {
   type Address,
-  addressOf,
   type Change,
   entryAround,
   isOrder,
@@ -39,31 +38,27 @@ export function withConsequences(
   return { pull: withMore(pull), push: withMore(push), open };
 }
 
-/** A group or signature that others have deleted stays for the mailboxes that don't travel. */
+/** An entry that others have deleted, such as a group or signature, stays for the mailboxes that don't travel. */
 export function withoutUsed([address, value]: Change, all: Values, met: Values): Change[] {
-  const [section, part, id] = stepsOf(address);
-  if (value !== undefined) return [[address, value]];
-  if (section === 'mailSignatures' && part === 'templates') {
-    const isUsed = [...all].some(([choice, chosen]) => chosen === id && !met.has(choice));
-    return isUsed ? [] : [[address, value]];
-  }
-  const parts = section === 'accountGroups' ? [...all.keys()].filter((one) => isUnder(address, one)) : [];
-  if (parts.every((one) => met.has(one))) return [[address, value]];
-  return parts.filter((one) => met.has(one) && mailboxOf(one)).map((one) => [one, undefined]);
+  if (value !== undefined || entryAround(ALL, address)?.entry !== address) return [[address, value]];
+  const staying = [...all].filter(([one]) => !met.has(one));
+  const id = stepsOf(address).at(-1);
+  if (staying.some(([, chosen]) => chosen === id)) return [];
+  if (!staying.some(([one]) => isUnder(address, one))) return [[address, value]];
+  const parts = [...met.keys()].filter((one) => isUnder(address, one) && mailboxOf(one));
+  return parts.map((one) => [one, undefined]);
 }
 
-/** A signature that others have deleted returns when it is chosen here for a mailbox or group that travels. */
-export function withChosen({ pull, push }: Differences, { own, theirs }: Both): Change[] {
-  const chosen = push.flatMap(([address, id]) => {
-    const [section = '', part, , field] = stepsOf(address);
-    const isChoice = section === 'mailSignatures' && (part === 'groups' || field === 'templateId');
-    return isChoice && typeof id === 'string' ? [addressOf([section, 'templates', id])] : [];
+/**
+ * The document can have a group, and the server copy the group's mailboxes. The copy is then given the name as well, because
+ * another computer may read it first.
+ */
+export function withHeads(push: readonly Change[], own: Values, theirs: Values): Change[] {
+  const heads = push.flatMap(([address, value]): Change[] => {
+    const head = value === undefined ? undefined : entryAround(ALL, address)?.head;
+    return head && own.has(head) && !theirs.has(head) ? [[head, own.get(head)]] : [];
   });
-  const staying = chosen.filter((signature) => !pull.some(([address]) => address === signature));
-  const returning = [...own].filter(
-    ([address]) => staying.some((signature) => isUnder(signature, address)) && !theirs.has(address),
-  );
-  return [...new Map([...push, ...returning])];
+  return [...new Map(heads), ...push];
 }
 
 /** Leaves out the changes of full lists, or replaces the list of one side by that of the other if the user wants it. */

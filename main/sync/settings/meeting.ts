@@ -1,9 +1,10 @@
-import type { JsonRecord } from '../../../shared/records.ts';
+import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
 import { type Agreement, agreedOn, withSettled } from './agreement.ts';
 import { type Both, compare, type Differences, type Terms } from './compare.ts';
-import { withChosen, withConsequences, withDisplaced, withoutFull, withoutUsed } from './consequences.ts';
+import { withConsequences, withDisplaced, withHeads, withoutFull, withoutUsed } from './consequences.ts';
 import { renamed, valuesIn, withChanges } from './stored-settings.ts';
+import { ALL_SETTINGS } from './synced-settings.ts';
 import { twinsIn } from './twins.ts';
 import { type Address, type Change, UNREAD, type Values } from './values.ts';
 
@@ -52,14 +53,21 @@ export function meet(
       withChanges(there, wanted.push, full);
       const found = withConsequences(wanted, theirs.met, (name) => met(valuesIn({ [name]: after[name] })));
       const fitting = full.size === 0 ? found : withoutFull(found, [...full], both, terms.chosen);
-      const pull = fitting.pull.flatMap((change) => withoutUsed(change, ours.all, ours.met));
-      const push = withChosen({ ...fitting, pull }, both);
-      return { ...fitting, pull, push };
+      return { ...fitting, pull: fitting.pull.flatMap((change) => withoutUsed(change, ours.all, ours.met)) };
     },
     /** Returns settings of this computer after the meeting. */
     after: (settings: JsonRecord, pull: readonly Change[]): JsonRecord =>
       withChanges(renamed(settings, twins), pull),
-    pushed: (push: readonly Change[]): JsonRecord => withChanges(there, push),
+    /** Returns the service's settings after the meeting. `own`: those of this computer then. */
+    pushed(push: readonly Change[], own: JsonRecord): JsonRecord {
+      if (push.length === 0) return there;
+      const next = withChanges(there, withHeads(push, ours.all, theirs.all));
+      for (const { name, complete } of ALL_SETTINGS) {
+        const section = next[name];
+        if (complete && isRecord(section)) next[name] = complete(section, own[name], isMet(name));
+      }
+      return next;
+    },
     /** Returns the values of both sides once they have stored these settings. */
     outcome: (settings: JsonRecord, next: JsonRecord): Both => ({
       own: sameJson(settings, here) ? stored.met : met(valuesIn(settings)),

@@ -1,6 +1,14 @@
 import { hash } from 'node:crypto';
 import { type AccountGroup, withValidParents } from '../../../shared/accounts/account-group.ts';
+import {
+  MAX_SIGNATURE_TEMPLATES,
+  type SignatureSettings,
+  type SignatureTemplate,
+} from '../../../shared/compose/signature.ts';
+import type { JsonRecord } from '../../../shared/records.ts';
 import { type SavedSearch, withOwnNames } from '../../../shared/search/saved-search.ts';
+import { above } from './form.ts';
+import { bytesOf } from './single-values.ts';
 import { addressOf, type Change, stepsOf } from './values.ts';
 
 /** A mailbox has only one plain signature, so the one that gives way becomes a letter template. */
@@ -33,4 +41,27 @@ export function withoutCircles(values: readonly Change[]): Change[] {
   return withValidParents(inOrder, () => true)
     .filter(({ parentId }) => parentId === null)
     .map(({ id }): Change => [places.get(id) ?? '', undefined]);
+}
+
+const hasLargeSignatures = above(190 * 1024, bytesOf);
+const hasManySignatures = above(
+  MAX_SIGNATURE_TEMPLATES,
+  ({ templates = [] }: Partial<SignatureSettings>) => templates.length,
+);
+export const isFullOfSignatures = (next: unknown, before: unknown) =>
+  hasLargeSignatures(next, before) || hasManySignatures(next, before);
+
+/**
+ * A mailbox's choice takes its signature along, because other programs refuse the choice of one that isn't there. Where the
+ * signatures themselves travel in another way, only the chosen ones are kept.
+ */
+export function withChosenSignatures(settings: JsonRecord, own: unknown, travels: boolean): JsonRecord {
+  const { templates = [], accounts = {}, groups = {} } = settings as Partial<SignatureSettings>;
+  const { templates: ours = [] } = (own ?? {}) as Partial<SignatureSettings>;
+  const chosen = [...Object.values(accounts).map((one) => one?.templateId), ...Object.values(groups)];
+  const isThere = ({ id }: SignatureTemplate) => templates.some((one) => one?.id === id);
+  const kept = templates.filter((one) => travels || chosen.includes(one?.id));
+  const added = ours.filter((one) => chosen.includes(one?.id) && !isThere(one));
+  const next = { ...settings, templates: [...kept, ...added] };
+  return isFullOfSignatures(next, settings) ? settings : next;
 }

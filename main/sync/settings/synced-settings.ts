@@ -3,7 +3,6 @@ import { normalizeMailboxAppearance } from '../../../shared/accounts/mailbox-app
 import { DEFAULT_APPEARANCE, normalizeAppearancePatch } from '../../../shared/appearance/appearance.ts';
 import { MAX_TEMPLATES } from '../../../shared/compose/compose-preferences.ts';
 import { normalizeSenderDisplayName } from '../../../shared/compose/sender-display-name.ts';
-import { MAX_SIGNATURE_TEMPLATES, type SignatureSettings } from '../../../shared/compose/signature.ts';
 import { exactDomain, exactSender } from '../../../shared/mail/external-images.ts';
 import { notificationPreferences } from '../../../shared/notices/notification-preferences.ts';
 import type { JsonRecord } from '../../../shared/records.ts';
@@ -33,14 +32,15 @@ import {
   rule,
   search,
 } from './single-values.ts';
-import { displacedSignature, withNumbers, withoutCircles } from './special-rules.ts';
+import {
+  displacedSignature,
+  isFullOfSignatures,
+  withChosenSignatures,
+  withNumbers,
+  withoutCircles,
+} from './special-rules.ts';
 import type { Address, Change } from './values.ts';
 
-const hasLargeSignatures = above(190 * 1024, bytesOf);
-const hasManySignatures = above(
-  MAX_SIGNATURE_TEMPLATES,
-  ({ templates = [] }: Partial<SignatureSettings>) => templates.length,
-);
 const { accountIds: _, ...notices } = notificationPreferences({}, []);
 
 type Setting = {
@@ -56,6 +56,8 @@ type Setting = {
   displaced?(own: Change): Change[];
   /** Gets all values that both sides will have, theirs first. Returns the changes without which they don't fit together. */
   together?(values: readonly Change[]): Change[];
+  /** Adds to a service's settings which of our entries they refer to. `travels`: all entries travel there, not only these. */
+  complete?(theirs: JsonRecord, own: unknown, travels: boolean): JsonRecord;
 };
 
 /** Every setting that travels. A new one is another entry. */
@@ -148,6 +150,7 @@ export const SETTINGS = {
   },
   mailSignatures: {
     label: 'Подписи писем',
+    complete: withChosenSignatures,
     form: fields(
       {
         templates: list(fields(eachOf(['name', 'blocks'], readTemplateField), { needs: ['name', 'blocks'] })),
@@ -165,7 +168,7 @@ export const SETTINGS = {
       {
         empty: { templates: [], accounts: {}, groups: {} },
         // Without room for a signature, the choices of it stay here, too.
-        isFull: (next, before) => hasLargeSignatures(next, before) || hasManySignatures(next, before),
+        isFull: isFullOfSignatures,
       },
     ),
   },

@@ -92,8 +92,9 @@ export function planMerge(
   };
   const after = { ...profile };
   store(after);
-  const pushed = meeting.pushed(found.push);
-  const outcome = meeting.outcome(settingsOf(after), pushed);
+  const settings = settingsOf(after);
+  const pushed = meeting.pushed(found.push, settings);
+  const outcome = meeting.outcome(settings, pushed);
   const deletedInCopy = isReset ? [] : moved.deleted(outcome.theirs, () => valuesOf(after));
   const isListed = deletedInCopy.length > 0 || there.deletedInCopy !== undefined;
   const next = toDocument({ ...pushed, ...(isListed && { deletedInCopy }) }, there, connections);
