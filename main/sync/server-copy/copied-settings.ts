@@ -4,13 +4,13 @@ import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { chosenLook, type MailboxLook } from '../../accounts/mail-account.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { type Agreement, type Hashes, NOTHING } from '../settings/agreement.ts';
+import { type Agreement, NOTHING } from '../settings/agreement.ts';
 import type { Terms } from '../settings/compare.ts';
 import { meet } from '../settings/meeting.ts';
 import { refFor, settingsOf, storeSettings } from '../settings/stored-settings.ts';
-import { sectionOf } from '../settings/synced-settings.ts';
+import { settingAt } from '../settings/synced-settings.ts';
 import type { Address, Change } from '../settings/values.ts';
-import { mailboxOf, waysOf } from '../settings/ways.ts';
+import { isCopiedBy, mailboxOf } from '../settings/ways.ts';
 import type { OpenedCopy } from './server-copy.ts';
 
 export type CopyContent = Pick<OpenedCopy, 'accounts' | 'settings'>;
@@ -20,10 +20,10 @@ export function copiedSettings(profile: ProfileDocument, copy: CopyContent, know
   // A mailbox that is known through the service only has no account in the copy.
   const connected = profile.accounts.filter(liveConnection);
   const refs = new Set([...copy.accounts, ...connected].map(refFor));
-  const wayOf = waysOf(profile);
+  const wayOf = isCopiedBy(profile);
   const isCopied = (address: Address, value?: unknown) => {
     const mailbox = mailboxOf(address, value);
-    return wayOf(address, value) !== 'document' && (mailbox === undefined || refs.has(mailbox));
+    return wayOf(address, value) !== false && (mailbox === undefined || refs.has(mailbox));
   };
   const here = settingsOf(profile);
   const there = settingsIn(copy);
@@ -32,7 +32,13 @@ export function copiedSettings(profile: ProfileDocument, copy: CopyContent, know
   const valueAt = (address: Address) => ours.met.get(address) ?? theirs.met.get(address);
   const isMoving = (address: Address) => wayOf(address, valueAt(address)) === 'moving';
 
-  const elsewhere = { ...profile.workspaceSync?.agreed?.local, ...takenRules(profile, known) };
+  const outliving = Object.keys(known.remote).filter((address) =>
+    settingAt(address)?.outlivesDeletion?.(profile),
+  );
+  const elsewhere = {
+    ...profile.workspaceSync?.agreed?.local,
+    ...Object.fromEntries(outliving.map((address) => [address, ''])),
+  };
   const compare = (terms: Terms) => meeting.compare(known, { ...terms, elsewhere });
 
   return {
@@ -72,15 +78,6 @@ export function copiedSettings(profile: ProfileDocument, copy: CopyContent, know
       return meeting.agreed(known, { own: stored.met, theirs: theirs.met }, [...open, ...kept]);
     },
   };
-}
-
-/**
- * Rules can also be gone because the sync service has them, or no longer has them. If another computer has moved such a rule to
- * a local mailbox, that counts.
- */
-function takenRules({ mailRulesAtService }: ProfileDocument, { remote }: Agreement): Hashes {
-  const rules = Object.keys(remote).filter((address) => sectionOf(address) === 'mailRules');
-  return mailRulesAtService ? Object.fromEntries(rules.map((address) => [address, ''])) : {};
 }
 
 /** Returns all settings of a copy, with the looks from its accounts. */

@@ -7,9 +7,12 @@ import {
 } from '../../../shared/compose/signature.ts';
 import type { JsonRecord } from '../../../shared/records.ts';
 import { type SavedSearch, withOwnNames } from '../../../shared/search/saved-search.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
+import { handedOverRules } from '../../settings/handed-over-rules.ts';
+import { comparedMailboxes } from '../shared-rules/rule-scopes.ts';
 import { above } from './form.ts';
 import { bytesOf } from './single-values.ts';
-import { addressOf, type Change, stepsOf } from './values.ts';
+import { type Address, addressOf, type Change, stepsOf } from './values.ts';
 
 /** A mailbox has only one plain signature, so the one that gives way becomes a letter template. */
 export function displacedSignature([address, text]: Change): Change[] {
@@ -64,4 +67,13 @@ export function withChosenSignatures(settings: JsonRecord, own: unknown, travels
   const added = ours.filter((one) => chosen.includes(one?.id) && !isThere(one));
   const next = { ...settings, templates: [...kept, ...added] };
   return isFullOfSignatures(next, settings) ? settings : next;
+}
+
+/** The rules of connected mailboxes are compared with the service. The copy still learns which of its rules are gone. */
+export function servedRules(profile: ProfileDocument) {
+  const mailboxes = comparedMailboxes(profile);
+  const served = handedOverRules(profile);
+  const copied = profile.syncedCopy?.agreed?.settings.remote ?? {};
+  return (address: Address, accountId: string) =>
+    mailboxes.has(accountId) && (served.has(stepsOf(address)[1] ?? '') || !(address in copied));
 }

@@ -8,6 +8,7 @@ import { notificationPreferences } from '../../../shared/notices/notification-pr
 import type { JsonRecord } from '../../../shared/records.ts';
 import { MAIL_RULE_LIMIT } from '../../../shared/rules/mail-rule.ts';
 import { MAX_SEARCHES } from '../../../shared/search/saved-search.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { MAX_TEMPLATES_BYTES, validatePreferences } from '../../settings/valid-compose-preferences.ts';
 import {
   above,
@@ -35,6 +36,7 @@ import {
 import {
   displacedSignature,
   isFullOfSignatures,
+  servedRules,
   withChosenSignatures,
   withNumbers,
   withoutCircles,
@@ -52,6 +54,10 @@ type Setting = {
   kept?: Keeping;
   /** Set if it travels in one way only, whatever mailbox it concerns. */
   only?: 'copy' | 'document';
+  /** Returns which values of an account another part of the program syncs. */
+  served?(profile: ProfileDocument): (address: Address, accountId: string) => boolean;
+  /** Returns whether an entry stays, without a question, that one side has deleted and the other changed. */
+  outlivesDeletion?(profile: ProfileDocument): boolean;
   /** Theirs wins at the first meeting. Returns the changes that keep our value in another place. */
   displaced?(own: Change): Change[];
   /** Gets all values that both sides will have, theirs first. Returns the changes without which they don't fit together. */
@@ -90,6 +96,9 @@ export const SETTINGS = {
   mailRules: {
     label: 'Почтовые правила',
     kept: mailRules,
+    served: servedRules,
+    // A rule can also be gone because the service has it, or no longer has it.
+    outlivesDeletion: ({ mailRulesAtService }) => mailRulesAtService !== undefined,
     only: 'copy',
     form: list(rule, MAIL_RULE_LIMIT),
   },

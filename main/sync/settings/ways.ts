@@ -1,11 +1,9 @@
 import { isRecord } from '../../../shared/records.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { handedOverRules } from '../../settings/handed-over-rules.ts';
 import { accountRefs } from '../../settings/mailbox-scope.ts';
-import { comparedMailboxes } from '../shared-rules/rule-scopes.ts';
 import { refFor } from './stored-settings.ts';
-import { isOnlyIn, sectionOf } from './synced-settings.ts';
-import { type Address, addressOf } from './values.ts';
+import { ALL_SETTINGS, sectionOf, settingAt } from './synced-settings.ts';
+import type { Address } from './values.ts';
 
 const REFERENCE = /(?<=^|\n)[0-9a-f]{64}(?=\n|$)/;
 
@@ -18,34 +16,39 @@ export function mailboxOf(address: Address, value?: unknown): string | undefined
   return REFERENCE.exec(address)?.[0] ?? accountId ?? criteria?.accountId;
 }
 
-/**
- * Returns in which way each value travels: in the server copy or in the document shared with the browser. `moving`: its
- * mailbox has just been connected for all devices, so it is only read from the copy, until it is in the document.
- */
-export function waysOf(profile: ProfileDocument) {
-  const { managedDataKey, userId } = profile.sync ?? {};
-  const refs = managedDataKey && userId ? accountRefs(profile) : undefined;
-  const inDocument = profile.workspaceSync?.mailboxes ?? [];
-  const connected = new Map(
-    profile.accounts.flatMap((account) => {
-      const id = refs?.get(account.id);
-      return id ? [[refFor(account), inDocument.includes(id)] as const] : [];
-    }),
-  );
-  const compared = comparedMailboxes(profile);
-  const ruledThere = new Set(profile.accounts.filter(({ id }) => compared.has(id)).map(refFor));
-  const served = new Set([...handedOverRules(profile)].map((id) => addressOf(['mailRules', id])));
-  const copied = profile.syncedCopy?.agreed?.settings.remote ?? {};
+/** Returns the mailboxes connected for all devices: the name that every computer uses, and the id of the connection. */
+export function connectionsOf(profile: ProfileDocument, includeDisconnected = false): Map<string, string> {
+  const ids = accountRefs(profile, includeDisconnected);
+  const connected = profile.accounts.filter(({ id }) => ids.has(id));
+  return new Map(connected.map((account) => [refFor(account), ids.get(account.id) ?? '']));
+}
 
-  return (address: Address, value: unknown): 'copy' | 'document' | 'moving' => {
+/** Returns whether a value travels in the document shared with the browser. */
+export const isSharedBy =
+  (connections: ReadonlyMap<string, string>) =>
+  (address: Address, value?: unknown): boolean => {
     const mailbox = mailboxOf(address, value);
-    // The rules of connected mailboxes are compared with the service. The copy still learns which of its rules are gone.
-    const isRuledThere = sectionOf(address) === 'mailRules' && ruledThere.has(mailbox ?? '');
-    if (isRuledThere && (served.has(address) || !(address in copied))) return 'document';
-    if (isOnlyIn('document', address)) return 'document';
-    if (!refs || isOnlyIn('copy', address)) return 'copy';
-    if (mailbox === undefined) return 'document';
-    const isMoved = connected.get(mailbox);
-    return isMoved === undefined ? 'copy' : isMoved ? 'document' : 'moving';
+    return settingAt(address)?.only !== 'copy' && (mailbox === undefined || connections.has(mailbox));
+  };
+
+/**
+ * Returns whether a value travels in the server copy. `moving`: its mailbox has just been connected for all devices, so it is
+ * only read from the copy, until it is in the document.
+ */
+export function isCopiedBy(profile: ProfileDocument) {
+  const { managedDataKey, userId } = profile.sync ?? {};
+  const hasDocument = managedDataKey && userId;
+  const connections = connectionsOf(profile);
+  const isShared = isSharedBy(connections);
+  const inDocument = profile.workspaceSync?.mailboxes ?? [];
+  const ids = new Map(profile.accounts.map((account) => [refFor(account), account.id]));
+  const isServed = new Map(ALL_SETTINGS.map(({ name, served }) => [name, served?.(profile)]));
+
+  return (address: Address, value?: unknown): boolean | 'moving' => {
+    const mailbox = mailboxOf(address, value) ?? '';
+    if (settingAt(address)?.only === 'document') return false;
+    if (isServed.get(sectionOf(address))?.(address, ids.get(mailbox) ?? '')) return false;
+    if (!hasDocument || !isShared(address, value)) return true;
+    return mailbox !== '' && !inDocument.includes(connections.get(mailbox) ?? '') && 'moving';
   };
 }

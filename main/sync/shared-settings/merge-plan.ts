@@ -3,24 +3,16 @@ import { type SignatureSettings, withoutMissing } from '../../../shared/compose/
 import type { JsonRecord } from '../../../shared/records.ts';
 import { sameJson, stableJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { accountRefs } from '../../settings/mailbox-scope.ts';
 import { eventSince, readLineage, withNext, withWrite } from '../lineage.ts';
 import { changeWithoutPublishing } from '../server-copy/unpublished-changes.ts';
 import { agreementAfter, hashesOf } from '../settings/agreement.ts';
 import type { Both, Differences } from '../settings/compare.ts';
 import { meet } from '../settings/meeting.ts';
 import { type ChosenSide, SharedSettingsConflict } from '../settings/settings-conflict.ts';
-import {
-  isSharedAlike,
-  refFor,
-  renamed,
-  settingsOf,
-  storeSettings,
-  valuesOf,
-} from '../settings/stored-settings.ts';
-import { isOnlyIn, labelsOf } from '../settings/synced-settings.ts';
+import { isSharedAlike, renamed, settingsOf, storeSettings, valuesOf } from '../settings/stored-settings.ts';
+import { labelsOf } from '../settings/synced-settings.ts';
 import { type Address, isUnder } from '../settings/values.ts';
-import { mailboxOf } from '../settings/ways.ts';
+import { connectionsOf, isSharedBy } from '../settings/ways.ts';
 import { lastAgreement, movedFromCopy } from './last-agreement.ts';
 import type { SharedDocument } from './sealed-settings.ts';
 import type { SharedSettingsRecord, UnansweredWrites } from './shared-settings-record.ts';
@@ -54,17 +46,11 @@ export function planMerge(
   // A computer that has never shared settings contributes its own, even after a reset.
   const event = eventSince(record, { revision, lineage, dataGeneration });
   const isReset = event === 'reset';
-  const refs = accountRefs(profile, isReset);
   // In the document mailboxes have the ids of their connections.
-  const connections = new Map(
-    profile.accounts.flatMap((account) => {
-      const id = refs.get(account.id);
-      return id ? [[refFor(account), id] as const] : [];
-    }),
-  );
+  const connections = connectionsOf(profile, isReset);
   const there = fromDocument(document, connections);
   const former = lastAgreement(profile, there, lineage);
-  const meeting = meet(settingsOf(profile), there, former, isSharedWith(connections));
+  const meeting = meet(settingsOf(profile), there, former, isSharedBy(connections));
   const { stored, ours, theirs } = meeting;
   const moved = movedFromCopy(profile, connections, there);
 
@@ -123,11 +109,6 @@ export function planMerge(
     store,
   };
 }
-
-const isSharedWith = (connections: ReadonlyMap<string, string>) => (address: Address, value?: unknown) => {
-  const mailbox = mailboxOf(address, value);
-  return !isOnlyIn('copy', address) && (mailbox === undefined || connections.has(mailbox));
-};
 
 /** The document calls the signatures by another name. */
 function fromDocument(document: SharedDocument, connections: ReadonlyMap<string, string>): JsonRecord {
