@@ -438,6 +438,7 @@ test('after a pause of the sync, what the user keeps stays, and what was deleted
   await first.syncConfigureAuto({ enabled: false });
   await mark(first, { Дом: '#aabbcc' });
   await mark(second, { Счета: '#aabbcc', Дом: '#112233' });
+  await second.rename((await second.store.load()).accounts[0]?.id ?? '', 'Дача');
   await second.sync();
   const { id } = await first.syncPull();
   await first.applyTransfer({ id, replaceEmails: [], applySettings: false });
@@ -445,6 +446,7 @@ test('after a pause of the sync, what the user keeps stays, and what was deleted
   for (const { sync } of [first, second, first]) await sync();
   expect(await marksOn(first)).toEqual({ Дом: '#aabbcc' });
   expect(await marksOn(second)).toEqual({ Дом: '#112233' });
+  expect([await first.names(), await second.names()]).toEqual([['home@mail.ru Дом'], ['home@mail.ru Дача']]);
 });
 
 test('an outdated server copy undoes nothing and causes no question', async () => {

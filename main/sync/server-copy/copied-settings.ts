@@ -8,7 +8,7 @@ import { type Agreement, NOTHING } from '../settings/agreement.ts';
 import type { Terms } from '../settings/compare.ts';
 import { meet } from '../settings/meeting.ts';
 import { refFor, settingsOf, storeSettings } from '../settings/stored-settings.ts';
-import { settingAt } from '../settings/synced-settings.ts';
+import { sectionOf, settingAt } from '../settings/synced-settings.ts';
 import type { Address, Change } from '../settings/values.ts';
 import { isCopiedBy, mailboxOf } from '../settings/ways.ts';
 import type { OpenedCopy } from './server-copy.ts';
@@ -42,7 +42,7 @@ export function copiedSettings(profile: ProfileDocument, copy: CopyContent, know
   const compare = (terms: Terms) => meeting.compare(known, { ...terms, elsewhere });
 
   return {
-    /** Returns the changes for a profile, and what its server copy has then. Copies keep the looks in the accounts. */
+    /** Returns the changes for a profile, and what its server copy has then. */
     plan(terms: Terms) {
       const { pull, push, open } = compare(terms);
       const after = meeting.after(here, pull);
@@ -70,18 +70,26 @@ export function copiedSettings(profile: ProfileDocument, copy: CopyContent, know
       const unasked = new Set(profile.sync?.auto && compare({}).pull.map((change) => JSON.stringify(change)));
       return compare({ chosen: 'theirs' }).pull.filter((change) => !unasked.has(JSON.stringify(change)));
     },
-    /** `reviewed`: the changes that the user was offered. Where theirs still differ, the difference counts as settled. */
-    agreed(reviewed?: readonly Change[]): Agreement {
-      const { open, pull } = reviewed ? compare({}) : { open: [], pull: [] };
-      const offered = new Set(reviewed?.map(([address]) => address));
-      const kept = pull.flatMap(([address]) => (offered.has(address) ? [address] : []));
-      return meeting.agreed(known, { own: stored.met, theirs: theirs.met }, [...open, ...kept]);
+    /** After a review, the differences that the user was asked about count as settled. */
+    agreed({ isReviewed = false } = {}): Agreement {
+      const { open, pull } = isReviewed ? compare({}) : { open: [], pull: [] };
+      // While automatic sync is off, the user is also asked about what only others have changed, but not about deletions.
+      const kept = profile.sync?.auto ? [] : pull.filter(([, value]) => value !== undefined);
+      const settled = [...open, ...kept.map(([address]) => address)];
+      return meeting.agreed(known, { own: stored.met, theirs: theirs.met }, settled);
     },
   };
 }
+
+/** Whether a place concerns the name or mark of a mailbox. Copies keep these in the accounts, and the user reviews them there. */
+export const isLook = (address: Address) => sectionOf(address) === 'mailboxes';
 
 /** Returns all settings of a copy, with the looks from its accounts. */
 export const settingsIn = ({ accounts, settings }: CopyContent): JsonRecord => ({
   ...settings,
   mailboxes: Object.fromEntries(accounts.map((account) => [refFor(account), chosenLook(account)])),
 });
+
+/** Returns a profile's settings in the form of a new copy. */
+export const captureSettings = (profile: ProfileDocument): JsonRecord =>
+  copiedSettings(profile, { accounts: profile.accounts, settings: undefined }).plan({}).settings;

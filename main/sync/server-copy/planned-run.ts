@@ -10,7 +10,7 @@ import { labelsOf, sectionOf } from '../settings/synced-settings.ts';
 import type { Address } from '../settings/values.ts';
 import { mailboxOf } from '../settings/ways.ts';
 import { agreedAccounts, emailOf, fingerprints, planAccounts } from './accounts-plan.ts';
-import { type CopyContent, copiedSettings, settingsIn } from './copied-settings.ts';
+import { type CopyContent, copiedSettings, isLook, settingsIn } from './copied-settings.ts';
 import { type CopyAgreement, NEVER_AGREED } from './copy-record.ts';
 import { isOneOf, type OpenedCopy } from './server-copy.ts';
 import type { ChooseSignIn } from './sign-in-choice.ts';
@@ -108,7 +108,6 @@ function agreedAfter(event: SyncEvent, profile: ProfileDocument, remote: OpenedC
 
 function questionsAbout(open: readonly Address[], { accounts }: ProfileDocument): Partial<AutoSyncState> {
   if (open.length === 0) return {};
-  const isLook = (address: Address) => sectionOf(address) === 'mailboxes';
   const mailboxes = open.filter(isLook).map((address) => mailboxOf(address));
   const asked = accounts.filter((account) => mailboxes.includes(refFor(account)));
   return {

@@ -5,10 +5,10 @@ import { UserError } from '../../../shared/user-error.ts';
 import { mailOAuthType, withoutAccountGrant } from '../../accounts/mail-account.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { SyncSession } from '../session/sync-session.ts';
-import { labelsOf, sectionOf } from '../settings/synced-settings.ts';
+import { labelsOf } from '../settings/synced-settings.ts';
 import type { Change } from '../settings/values.ts';
 import { emailOf, isSetUpAlike } from './accounts-plan.ts';
-import { copiedSettings } from './copied-settings.ts';
+import { copiedSettings, isLook } from './copied-settings.ts';
 import type { OpenedCopy, ServerCopy } from './server-copy.ts';
 
 const PREVIEW_LIFETIME_MS = 10 * 60 * 1000;
@@ -62,11 +62,10 @@ export function compareWithProfile(
   if (new Set(accounts.map(emailOf)).size < accounts.length) {
     throw new UserError('В хранилище повторяется почтовый адрес. Создайте новую резервную копию.');
   }
-  // The accounts are reviewed with their looks.
   const settings = remote
     ? reviewedSettings(profile, remote)
         .offered()
-        .filter(([address]) => sectionOf(address) !== 'mailboxes')
+        .filter(([address]) => !isLook(address))
     : [];
   const labels = labelsOf(settings.map(([address]) => address));
   const shown = {

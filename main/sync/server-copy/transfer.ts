@@ -12,11 +12,10 @@ import { withNext } from '../lineage.ts';
 import { decryptSyncPayload, encryptSyncPayload } from '../sealing/sync-payload-envelope.ts';
 import { checkSession } from '../session/session-keeper.ts';
 import { alike, hashesOf, NOTHING } from '../settings/agreement.ts';
-import { captureSettings, settingsOf, valuesOf } from '../settings/stored-settings.ts';
+import { settingsOf, valuesOf } from '../settings/stored-settings.ts';
 import { sectionOf } from '../settings/synced-settings.ts';
-import type { Change } from '../settings/values.ts';
 import { agreedAccounts, emailOf, fingerprints, isSameSignIn } from './accounts-plan.ts';
-import { copiedSettings } from './copied-settings.ts';
+import { captureSettings, copiedSettings } from './copied-settings.ts';
 import { noteAgreement } from './copy-record.ts';
 import { checkRemote, decryptRemoteVault, encryptedRemoteVault, pauseFirstArchive } from './server-copy.ts';
 import { takeAccounts } from './taken-accounts.ts';
@@ -130,7 +129,7 @@ export function createTransfer(context: AccountSyncContext) {
           if (applySettings) {
             reviewedSettings(profile, transfer.remote).store(profile, transfer.settings);
           }
-          settlePull(profile, transfer.remote, transfer.settings);
+          settlePull(profile, transfer.remote);
         }
       });
       if (preview.current() === transfer) preview.clear();
@@ -194,13 +193,13 @@ function requireChoices(
 }
 
 /** Stores the agreement after a review. It doesn't cover sign-ins: the mail server decides about them in the next run. */
-function settlePull(profile: ProfileDocument, remote: PulledCopy, offered: readonly Change[]): void {
+function settlePull(profile: ProfileDocument, remote: PulledCopy): void {
   const { accounts, syncedCopy } = profile;
   const theirs = new Map(remote.accounts.map((account) => [emailOf(account), account]));
   const open = accounts.filter((ours) => !isSameSignIn(ours, theirs.get(emailOf(ours)))).map(emailOf);
   noteAgreement(profile, remote, {
     accounts: agreedAccounts(syncedCopy?.agreed?.accounts ?? NOTHING, accounts, remote.accounts, open),
-    settings: copiedSettings(profile, remote, syncedCopy?.agreed?.settings).agreed(offered),
+    settings: copiedSettings(profile, remote, syncedCopy?.agreed?.settings).agreed({ isReviewed: true }),
   });
 }
 

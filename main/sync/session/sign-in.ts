@@ -4,6 +4,7 @@ import { isIdentifier } from '../../../shared/text.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import type { AccountSyncContext } from '../account-sync-context.ts';
 import type { SyncPayloadEnvelope } from '../sealing/sync-payload-envelope.ts';
+import { captureSettings } from '../server-copy/copied-settings.ts';
 import {
   checkRemote,
   decryptRemoteVault,
@@ -11,7 +12,6 @@ import {
   withCopyState,
 } from '../server-copy/server-copy.ts';
 import { syncFailure } from '../service/sync-failures.ts';
-import { captureSettings } from '../settings/stored-settings.ts';
 import type { DataKeys } from './data-key.ts';
 import { deviceName } from './device-name.ts';
 import type { SaveSession } from './save-session.ts';

@@ -25,25 +25,22 @@ export function displacedSignature([address, text]: Change): Change[] {
 
 /** Different searches with one name get a number. */
 export function withNumbers(values: readonly Change[]): Change[] {
-  const searches = values.map(([address, search]) => ({ address, ...(search as SavedSearch) }));
-  const former = new Map(searches.map((search) => [search.id, search]));
-  return withOwnNames(values.map(([, search]) => search as SavedSearch)).flatMap((search): Change[] => {
-    const { address = '', name } = former.get(search.id) ?? {};
-    return name === search.name ? [] : [[address, search]];
-  });
+  const searches = values.map(([, search]) => search as SavedSearch);
+  return withOwnNames(searches)
+    .filter(({ id, name }) => !searches.some((search) => search.id === id && search.name === name))
+    .map((search) => [addressOf(['savedSearches', search.id]), search]);
 }
 
 /** Groups that two computers have put inside each other are separated, everywhere in the same way. */
 export function withoutCircles(values: readonly Change[]): Change[] {
-  const parents = values.filter(([address]) => address.endsWith('\nparentId'));
-  const places = new Map(parents.map(([address]) => [stepsOf(address).at(-2) ?? '', address]));
-  const groups = parents.map(
-    ([address, parentId]) => ({ id: stepsOf(address).at(-2), parentId }) as AccountGroup,
-  );
+  const groups = values.flatMap(([address, parentId]) => {
+    const [, id = '', field] = stepsOf(address);
+    return field === 'parentId' ? [{ id, parentId } as AccountGroup] : [];
+  });
   const inOrder = groups.sort((one, other) => (one.id < other.id ? -1 : 1));
   return withValidParents(inOrder, () => true)
     .filter(({ parentId }) => parentId === null)
-    .map(({ id }): Change => [places.get(id) ?? '', undefined]);
+    .map(({ id }) => [addressOf(['accountGroups', id, 'parentId']), undefined]);
 }
 
 const hasLargeSignatures = above(190 * 1024, bytesOf);

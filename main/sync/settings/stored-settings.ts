@@ -3,8 +3,8 @@ import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { JsonRecord } from '../../../shared/records.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
 import { membersOf, type ProfileDocument } from '../../profile/profile-document.ts';
-import { ALL, ALL_SETTINGS, isOnlyIn, sectionOf } from './synced-settings.ts';
-import { type Address, type Change, readValues, UNREAD, type Values, withValues } from './values.ts';
+import { ALL, ALL_SETTINGS } from './synced-settings.ts';
+import { type Address, type Change, readValues, type Values, withValues } from './values.ts';
 
 /** Returns the name of a mailbox that is the same on every computer. */
 export function refFor({ email }: Pick<MailAccount, 'email'>): string {
@@ -52,10 +52,3 @@ const SHARED_MEMBERS = [
 ];
 export const isSharedAlike = (one: ProfileDocument, other: ProfileDocument) =>
   SHARED_MEMBERS.every((name) => sameJson(membersOf(one)[name], membersOf(other)[name]));
-
-/** Returns a profile's settings in the form of a server copy. */
-export function captureSettings(profile: ProfileDocument): JsonRecord {
-  const isCopied = ([address, value]: Change) =>
-    value !== UNREAD && sectionOf(address) !== 'mailboxes' && !isOnlyIn('document', address);
-  return withChanges({}, [...valuesOf(profile)].filter(isCopied));
-}
