@@ -12,7 +12,7 @@ import { trustedCertificate } from './certificate.ts';
 
 const installed = join(import.meta.dirname, '../../node_modules/.courier');
 const program = join(installed, 'usr/bin/imapd');
-/** `tools/prepare.mjs` unpacks Courier on systems with Debian's packages. */
+/** `tools/prepare/courier.mjs` unpacks Courier on systems with Debian's packages. */
 export const hasCourier = existsSync(program);
 
 const ENVIRONMENT = {

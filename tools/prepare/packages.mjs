@@ -1,0 +1,43 @@
+import { existsSync, readFileSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { fail, runNpm } from './terminal.mjs';
+
+/** Installs the packages of the program, among them its own Node on Linux. */
+export async function installPackages(root) {
+  if (!hasPackages(root)) {
+    console.log('Installing the packages of the program (npm ci)...');
+    // No package needs its install script.
+    const isDone = await runNpm(['ci'], { cwd: root });
+    if (!isDone || !hasPackages(root)) {
+      fail('The packages could not be installed. Check the network and start again.');
+    }
+  }
+  if (process.platform === 'linux') linkNode(root);
+}
+
+/** npm runs all scripts with the Node at this link, however old the system's own is. Versions 8 and 9 leave it out. */
+function linkNode(root) {
+  const link = join(root, 'node_modules/.bin/node');
+  if (!existsSync(link)) symlinkSync(`../node-linux-${process.arch}/bin/node`, link);
+}
+
+/**
+ * Compares npm's record of the installed packages with the lock file. npm leaves out packages for other machines, but
+ * also, silently, optional packages that it could not download.
+ */
+function hasPackages(root) {
+  const readPackages = (file) => JSON.parse(readFileSync(join(root, file), 'utf8')).packages;
+  try {
+    const installed = readPackages('node_modules/.package-lock.json');
+    return Object.entries(readPackages('package-lock.json')).every(
+      ([path, { version, os = [process.platform], cpu = [process.arch], libc }]) =>
+        path === '' ||
+        installed[path]?.version === version ||
+        !os.includes(process.platform) ||
+        !cpu.includes(process.arch) ||
+        libc !== undefined,
+    );
+  } catch {
+    return false;
+  }
+}

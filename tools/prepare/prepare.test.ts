@@ -1,0 +1,43 @@
+import { spawnSync } from 'node:child_process';
+import { chownSync, cpSync, existsSync, mkdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { temporaryFolder } from '../../tests/owned-process.ts';
+
+function createFolder() {
+  const folder = temporaryFolder('prepare');
+  onTestFinished(folder.remove);
+  return folder.path;
+}
+
+/** Returns what it tells before it refuses to go on. */
+function refusal(project: string, command: readonly string[], env: Record<string, string>) {
+  const prepare = [process.execPath, join(project, 'tools/prepare.mjs'), 'start'];
+  const [program = '', ...args] = [...command, ...prepare];
+  const { status, stderr } = spawnSync(program, args, { encoding: 'utf8', env });
+  expect(status).toBe(1);
+  return stderr;
+}
+
+test('a start with sudo is refused before it leaves files of the administrator', () => {
+  const project = createFolder();
+  cpSync('tools', join(project, 'tools'), { recursive: true });
+  if (process.getuid?.() === 0) chownSync(project, 1000, 1000);
+  const SUDO_UID = `${statSync(project).uid}`;
+  expect(refusal(project, [], { SUDO_UID })).toContain('without "sudo"');
+});
+
+test.skipIf(existsSync('/snap/bin/chromium'))(
+  'if apt installs the script that starts the browser, but not the browser, the next step is told',
+  () => {
+    const programs = join(createFolder(), 'bin');
+    mkdirSync(programs);
+    for (const name of ['dpkg', 'apt-get'])
+      writeFileSync(join(programs, name), '#!/bin/sh\n', { mode: 0o755 });
+    const script = '#!/bin/sh\nexec /snap/bin/chromium "$@"\n';
+    writeFileSync(join(programs, 'chromium-browser'), script, { mode: 0o755 });
+    symlinkSync('/bin/sh', join(programs, 'sh'));
+    const asRoot = ['/usr/bin/unshare', '--map-root-user'];
+    expect(refusal('.', asRoot, { PATH: programs })).toContain('sudo snap install chromium');
+  },
+);
