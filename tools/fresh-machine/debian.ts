@@ -1,11 +1,22 @@
 import { execFileSync } from 'node:child_process';
-import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 
 const SUITES: Record<string, string> = { 12: 'bookworm', 13: 'trixie' };
 
-/** The oldest supported release of each Node version, with its own npm. */
-const NODES: Record<string, string> = { 20: '20.19.0/10.8.2', 22: '22.12.0/10.9.0', 24: '24.0.0/11.3.0' };
+/**
+ * What Ubuntu 22.04 and 24.04 offer, which is too old, and the oldest supported release of each later version, with its own
+ * npm.
+ */
+const NODES: Record<string, string> = {
+  12: '12.22.9/8.5.1',
+  18: '18.19.1/9.2.0',
+  20: '20.19.0/10.8.2',
+  22: '22.12.0/10.9.0',
+  24: '24.0.0/11.3.0',
+};
+/** The password of both ordinary users. */
+export const PASSWORD = 'secret';
 
 export const DEBIAN_VERSIONS = Object.keys(SUITES);
 export const NODE_VERSIONS = Object.keys(NODES);
@@ -13,8 +24,8 @@ export const NODE_VERSIONS = Object.keys(NODES);
 const run = (command: string, ...args: string[]) => execFileSync(command, args, { stdio: 'inherit' });
 
 /**
- * The files of a minimal Debian, downloaded once. Its ordinary user may run `sudo`, and it can start a session bus, as any
- * desktop does.
+ * The files of a minimal Debian, downloaded once. Of its ordinary users, "person" may use `sudo` and "guest" may not. It
+ * can start a session bus, as any desktop does.
  */
 export function debianRoot(folder: string, version: string): string {
   const root = join(folder, `debian-${version}`);
@@ -27,8 +38,11 @@ export function debianRoot(folder: string, version: string): string {
   for (const file of ['hosts', 'resolv.conf']) copyFileSync(`/etc/${file}`, join(unfinished, 'etc', file));
   // The machine also trusts this computer's certificates, for networks with a certificate of their own.
   copyFileSync('/etc/ssl/certs/ca-certificates.crt', join(unfinished, 'etc/ssl/certs/ca-certificates.crt'));
-  run('chroot', unfinished, 'useradd', '--create-home', '--shell', '/bin/bash', 'person');
-  writeFileSync(join(unfinished, 'etc/sudoers.d/person'), 'person ALL=(ALL) NOPASSWD: ALL\n');
+  for (const user of ['person', 'guest']) {
+    run('chroot', unfinished, 'useradd', '--create-home', '--shell', '/bin/bash', user);
+    execFileSync('chroot', [unfinished, 'chpasswd'], { input: `${user}:${PASSWORD}` });
+  }
+  run('chroot', unfinished, 'usermod', '--append', '--groups', 'sudo', 'person');
   run('chroot', unfinished, 'apt-get', 'update', '-q');
   renameSync(unfinished, root);
   return root;

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { setTimeout as pause } from 'node:timers/promises';
 import { startVirtualDisplay } from '../../tests/desktop/virtual-display.ts';
+import { PASSWORD } from './debian.ts';
 import type { Machine } from './machine.ts';
 
 type Running = ReturnType<Machine['start']>;
@@ -14,7 +15,8 @@ export const firstCommands: Record<string, (machine: Machine, log: string) => Pr
     try {
       // In a terminal, where Enter agrees to install what is missing, and in a session whose keyring is still empty.
       const command = 'dbus-run-session -- script --quiet --return --command "npm start" /dev/null';
-      const program = machine.start(command, { log, DISPLAY: display.name, input: Buffer.from('\n') });
+      const answers = { '[Y/n]': '\n', '[sudo] password': `${PASSWORD}\n` };
+      const program = machine.start(command, { log, DISPLAY: display.name, answers });
       const isOpen = await comes(program, () => hasWindow(display.name));
       return await end(program, isOpen ? 'opened its window' : undefined);
     } finally {

@@ -6,13 +6,13 @@ import { firstCommands } from './first-commands.ts';
 import { createMachine, type Machine, type User } from './machine.ts';
 
 /**
- * Runs a newcomer's first commands on fresh machines: each Debian, as root and as an ordinary user, with each Node.
- * If a command asks for packages, exactly these are installed once.
+ * Runs a newcomer's first commands on fresh machines: each Debian, as each user, with each Node. If a command shows what
+ * the administrator is to type, exactly this is typed once.
  */
 const { values } = parseArgs({
   options: {
     debian: { type: 'string', default: DEBIAN_VERSIONS.join() },
-    user: { type: 'string', default: 'root,person' },
+    user: { type: 'string', default: 'root,person,guest' },
     node: { type: 'string', default: NODE_VERSIONS.join() },
     run: { type: 'string', default: 'start,sandbox,test,test' },
     folder: { type: 'string', default: '/var/tmp/velmora-machines' },
@@ -54,7 +54,7 @@ async function playCommand(machine: Machine, command: string, log: string): Prom
   const run = firstCommands[command];
   if (!run) throw new Error(`There are ${Object.keys(firstCommands).join(', ')} to run.`);
   const { shown, output } = await run(machine, log);
-  const [, request] = output.match(/^ *sudo (sh -c .+)$/m) ?? [];
+  const [request] = output.match(/(?<=^ {2})(sudo|su -) .+$/gm)?.slice(-1) ?? [];
   if (shown || !request) return shown;
   await machine.start(request, { log, as: 'root' }).ended;
   return (await run(machine, log)).shown;

@@ -3,7 +3,7 @@ import { appendFileSync, chownSync, mkdirSync, mkdtempSync, rmSync } from 'node:
 import { join } from 'node:path';
 import { startOwned } from '../../tests/owned-process.ts';
 
-export type User = 'root' | 'person';
+export type User = 'root' | 'person' | 'guest';
 
 const PROJECT = join(import.meta.dirname, '../..');
 /** Variables that a machine needs to reach the same network as this computer. */
@@ -21,10 +21,20 @@ export async function createMachine(options: { folder: string; debian: string; n
   // Downloads of npm are kept for the next machines.
   const downloads = join(folder, `npm-of-${user}`);
   mkdirSync(downloads, { recursive: true });
-  if (user === 'person') chownSync(downloads, 1000, 1000);
+  const id = { root: 0, person: 1000, guest: 1001 }[user];
+  chownSync(downloads, id, id);
 
-  /** Starts a shell command in the program's folder and appends its output to the log. */
-  function start(command: string, { log = '', DISPLAY = '', as = user, input = Buffer.of() } = {}) {
+  /** Starts a shell command in the program's folder and appends its output to the log. Its questions may have answers. */
+  function start(
+    command: string,
+    {
+      log = '',
+      DISPLAY = '',
+      as = user,
+      input = Buffer.of(),
+      answers = undefined as Record<string, string> | undefined,
+    } = {},
+  ) {
     const network = Object.entries(process.env).filter(([name]) => NETWORK.test(name));
     const namespaces = ['--mount', '--pid', '--ipc', '--fork', '--kill-child'];
     const enter = [join(import.meta.dirname, 'enter.sh'), path, debian, node, as, command];
@@ -36,11 +46,12 @@ export async function createMachine(options: { folder: string; debian: string; n
       LANG: 'C.UTF-8',
       DISPLAY,
     });
-    running.stdin.end(input);
+    if (!answers) running.stdin.end(input);
     let output = '';
     running.stdout.setEncoding('utf8').on('data', (text) => {
       output += text;
       if (log) appendFileSync(log, text);
+      for (const question in answers) if (text.includes(question)) running.stdin.write(answers[question]);
     });
     return { ...running, output: () => output };
   }
