@@ -244,8 +244,8 @@ test('when all listed letters are moved or marked, the next ones appear', async 
   const listed = () => workspace.view().messages.map(({ uid }) => uid);
   await until(() => listed().length === 2);
   await workspace.messages.runBulkAction(workspace.view().messages, 'read');
-  await until(() => listed().length > 0);
-  expect(listed()).toEqual([1]);
+  await until(() => listed().length > 2);
+  expect(listed()).toEqual([3, 2, 1]);
 });
 
 test('when the shown mailbox is removed, all mail is shown', async () => {
