@@ -216,6 +216,21 @@ test.each([
   },
 );
 
+test('two identical letters both arrive if one is moved before and one after a restart', async () => {
+  await using plain = await startDovecot({ users: [user], without: ['MOVE'] });
+  await plain.addMessages(user.email, 'INBOX', ['один', 'один'].map(letter));
+  await plain.createFolder(user.email, 'Дела');
+  const program = startProgram(plain);
+  await program.page.listFolders(program.account.id);
+  for (const summary of await program.page.list(program.account, 'INBOX')) {
+    await program.page.moveMessage({ ...refOf(summary), destination: 'Дела', summary });
+    await program.settle();
+    await program.restart();
+  }
+  expect(await program.list('Дела')).toEqual(['один', 'один']);
+  await program.page.queue.stop();
+});
+
 test('changes refused by a replaced server are reported, and later ones continue', async () => {
   const { from, to, back } = await fill();
   const program = startProgram();

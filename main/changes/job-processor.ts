@@ -50,14 +50,12 @@ export function createJobProcessor(
 ) {
   const { load, mutate, execute, describeError, changed, folderSettled, server, requireAnswer } =
     dependencies;
-  /** Mailboxes that have sent a change since the start. Their first one may have been sent before that. */
-  const begun = new Set<string>();
+  /** What to call at the end of the changes queued since the start. Any other may have been sent before that. */
+  const queuedHere = new Map<string, (end: JobEnd) => void>();
   /** Pending changes already sent to the server. Its listings may include them. */
   const asked = new Set<string>();
   /** Results that couldn't be stored yet. Their jobs must not run again. */
   const unrecorded = new Map<string, Outcome>();
-
-  const listeners = new Map<string, (end: JobEnd) => void>();
 
   async function process(account: MailAccount, job: MailMutationJob): Promise<void> {
     const outcome = unrecorded.get(job.id) ?? (await carryOut(account, job));
@@ -68,8 +66,8 @@ export function createJobProcessor(
     unrecorded.delete(job.id);
     if ('error' in outcome && outcome.verdict !== 'refused') return;
     asked.delete(job.id);
-    const tellEnd = listeners.get(job.id);
-    listeners.delete(job.id);
+    const tellEnd = queuedHere.get(job.id);
+    queuedHere.delete(job.id);
     tellEnd?.(
       'error' in outcome ? { error: describeError(outcome.error) } : { applied: outcome.result.applied },
     );
@@ -103,9 +101,7 @@ export function createJobProcessor(
     try {
       ready = readyJob(await load(), account, job);
       if (!hasWork(ready)) return { ready, result: { applied: [] } };
-      const isRepeated = (job.attempts ?? 0) > 0;
-      const mayBeDone = isRepeated || !begun.has(account.id);
-      if (!isRepeated) begun.add(account.id);
+      const mayBeDone = (job.attempts ?? 0) > 0 || !queuedHere.has(job.id);
       asked.add(job.id);
       const result = (await execute(account, { ...ready.job, mayBeDone }, signal)) ?? {};
       if (ready.job.messages === undefined) return { ready, result };
@@ -193,7 +189,7 @@ export function createJobProcessor(
 
   return {
     process,
-    onEnd: (id: string, listener: (end: JobEnd) => void) => void listeners.set(id, listener),
+    noteQueued: (id: string, onEnd: (end: JobEnd) => void = () => {}) => void queuedHere.set(id, onEnd),
     mayBeDone: ({ id, attempts = 0 }: MailMutationJob) => attempts > 0 || asked.has(id),
   };
 }

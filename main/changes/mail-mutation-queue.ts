@@ -108,7 +108,7 @@ export function createMailMutationQueue(dependencies: JobDependencies) {
           input,
           options,
         );
-        if (options.onEnd) processor.onEnd(job.id, options.onEnd);
+        processor.noteQueued(job.id, options.onEnd);
         return messages;
       });
       runner.wake();
