@@ -57,10 +57,13 @@ test("a file that can't be decrypted stays unchanged and is never read as an emp
   const vault = createVault({ path, secrets });
   await vault.write({ accounts: [] });
   const sealed = await readFile(path);
-  const failures = { LOCAL_DECRYPT_FAILED: sealed.subarray(1), VAULT_INVALID: Buffer.alloc(2_000_001) };
-  for (const [code, content] of Object.entries(failures)) {
+  const failures = [
+    { code: 'LOCAL_DECRYPT_FAILED', content: sealed.subarray(1), text: `переименуйте файл ${path} и` },
+    { code: 'VAULT_INVALID', content: Buffer.alloc(2_000_001), text: 'Некорректный размер' },
+  ];
+  for (const { code, content, text } of failures) {
     await writeFile(path, content);
-    await expect(vault.read()).rejects.toMatchObject({ code });
+    await expect(vault.read()).rejects.toMatchObject({ code, message: expect.stringContaining(text) });
     expect((await readFile(path)).equals(content)).toBe(true);
   }
   const outOfReach = isWindows ? 'Q:\\network drive\\accounts.vault' : join(path, 'accounts.vault');

@@ -4,6 +4,7 @@ import { createFormerFile } from '../kit/files/former-file.ts';
 import type { KnownTexts } from '../kit/input/json-document.ts';
 import { createSealedFile, type MissingProtection, type SealedFile } from '../kit/sealing/sealed-file.ts';
 import { createSerialQueue } from '../kit/waiting/serial-queue.ts';
+import { lostKeyAdvice } from '../shell/desktop-failures.ts';
 import type { SecretStore } from '../shell/desktop-shell.ts';
 import { MAX_VAULT_BYTES, parseVaultBytes, type VaultData, vaultBytes, vaultError } from './vault-data.ts';
 
@@ -84,7 +85,8 @@ export function createVault({
       return before;
     }
     if (!found) return { accounts: [] };
-    if (givesWay) await former.putAside();
+    if (!givesWay) throw unreadable(found.damage, lostKeyAdvice(path));
+    await former.putAside();
     throw found.damage;
   }
 
@@ -123,7 +125,7 @@ const UNPROTECTED: Record<MissingProtection, string> = {
   unprotected: 'Незащищённый backend хранения запрещён',
 };
 
-function unreadable(cause: unknown): Error {
+function unreadable(cause: unknown, advice = ''): Error {
   const message = 'Не удалось открыть защищённое хранилище. Файл сохранён без изменений.';
-  return vaultError(message, 'LOCAL_DECRYPT_FAILED', cause);
+  return vaultError(`${message} ${advice}`.trim(), 'LOCAL_DECRYPT_FAILED', cause);
 }

@@ -18,12 +18,16 @@ export const keyringUnavailable = (cause: unknown) =>
     { code: 'ENCRYPTION_UNAVAILABLE', cause },
   );
 
+/** The way out when the system no longer has the key of the profile. */
+export const lostKeyAdvice = (profileFile: string) =>
+  `Если это повторяется и после перезагрузки компьютера, ключ утрачен: закройте программу, переименуйте файл ${profileFile} и подключите почту заново.`;
+
 /** `profileFile` is given if the system may have lost the key for good. */
 export function systemKeyRefused(profileFile?: string, cause?: unknown): UserError {
   const next =
     profileFile === undefined
       ? 'Они не повреждены. Запустите программу заново и, если система спросит, разрешите доступ к ключу.'
-      : `Запустите программу заново. Если это повторяется и после перезагрузки компьютера, ключ утрачен: закройте программу, переименуйте файл ${profileFile} и подключите почту заново.`;
+      : `Запустите программу заново. ${lostKeyAdvice(profileFile)}`;
   const text = `Система не открыла ключ, которым защищены ваши данные. ${next}`;
   return new UserError(text, { code: 'ENCRYPTION_UNAVAILABLE', cause });
 }

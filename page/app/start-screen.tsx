@@ -20,9 +20,7 @@ export function StartScreen() {
       <BrandLockup />
       <h1>Почта пока не открывается</h1>
       <p role="alert">{startFailure.text}</p>
-      <p>
-        Ваши письма остались на месте. Если система просит пароль связки ключей, введите его и&nbsp;повторите.
-      </p>
+      <p>Ваши письма остались на месте.</p>
       <button
         type="button"
         className="button primary"

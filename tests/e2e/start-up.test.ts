@@ -98,7 +98,7 @@ test("with a locked keyring the mail isn't mistaken for empty, and opens after u
   await session.lockKeyring();
   const { page, stop } = await startProgram(session.env);
   onTestFinished(stop);
-  const reason = page.getByRole('alert').getByText('Защищённое системное хранилище недоступно.');
+  const reason = page.getByRole('alert').getByText('система снова спросит пароль связки ключей');
   await answerKeyringPrompt(session.env, 'refuse', () => reason.isVisible());
   expect(await page.getByText('Подключить').count()).toBe(0);
 

@@ -28,7 +28,12 @@ export function createSealedFile(dependencies: Dependencies) {
 
   async function requireProtection(): Promise<void> {
     const reason = await missingProtection(secrets);
-    if (reason) throw unprotected(reason);
+    if (!reason) return;
+    const error = unprotected(reason);
+    // A keyring that is installed is only unavailable if the user hasn't typed its password.
+    const isLocked = secrets.advice && !(await secrets.advice());
+    if (isLocked) error.message += ' Повторите попытку, и система снова спросит пароль связки ключей.';
+    throw error;
   }
 
   /** A locked keyring doesn't mean that the file is damaged. */
