@@ -7,10 +7,10 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { type Agreement, NOTHING } from '../settings/agreement.ts';
 import type { Terms } from '../settings/compare.ts';
 import { meet } from '../settings/meeting.ts';
-import { refFor, settingsOf, storeSettings } from '../settings/stored-settings.ts';
+import { changeSettings, refFor, settingsOf } from '../settings/stored-settings.ts';
 import { sectionOf, settingAt } from '../settings/synced-settings.ts';
 import type { Address, Change } from '../settings/values.ts';
-import { isCopiedBy, mailboxOf } from '../settings/ways.ts';
+import { isCopiedBy } from '../settings/ways.ts';
 import type { OpenedCopy } from './server-copy.ts';
 
 export type CopyContent = Pick<OpenedCopy, 'accounts' | 'settings'>;
@@ -19,18 +19,13 @@ export type CopyContent = Pick<OpenedCopy, 'accounts' | 'settings'>;
 export function copiedSettings(profile: ProfileDocument, copy: CopyContent, known: Agreement = NOTHING) {
   // A mailbox that is known through the service only has no account in the copy.
   const connected = profile.accounts.filter(liveConnection);
-  const refs = new Set([...copy.accounts, ...connected].map(refFor));
-  const wayOf = isCopiedBy(profile);
-  const isCopied = (address: Address, value?: unknown) => {
-    const mailbox = mailboxOf(address, value);
-    return wayOf(address, value) !== false && (mailbox === undefined || refs.has(mailbox));
-  };
+  const isCopied = isCopiedBy(profile, new Set([...copy.accounts, ...connected].map(refFor)));
   const here = settingsOf(profile);
   const there = settingsIn(copy);
-  const meeting = meet(here, there, known, isCopied);
+  const meeting = meet(here, there, known, (...value) => isCopied(...value) !== false);
   const { stored, ours, theirs } = meeting;
   const valueAt = (address: Address) => ours.met.get(address) ?? theirs.met.get(address);
-  const isMoving = (address: Address) => wayOf(address, valueAt(address)) === 'moving';
+  const isMoving = (address: Address) => isCopied(address, valueAt(address)) === 'moving';
 
   const outliving = Object.keys(known.remote).filter((address) =>
     settingAt(address)?.outlivesDeletion?.(profile),
@@ -61,10 +56,8 @@ export function copiedSettings(profile: ProfileDocument, copy: CopyContent, know
         looks: mailboxes as Record<string, MailboxLook>,
       };
     },
-    store(target: ProfileDocument, pull: readonly Change[]): void {
-      const settings = settingsOf(target);
-      storeSettings(target, settings, meeting.after(settings, pull));
-    },
+    store: (target: ProfileDocument, pull: readonly Change[]) =>
+      changeSettings(target, (settings) => meeting.after(settings, pull)),
     /** Returns what the user can take from the copy. Automatic sync takes the rest without a question. */
     offered(): Change[] {
       const unasked = new Set(profile.sync?.auto && compare({}).pull.map((change) => JSON.stringify(change)));

@@ -43,13 +43,11 @@ export function withoutCircles(values: readonly Change[]): Change[] {
     .map(({ id }) => [addressOf(['accountGroups', id, 'parentId']), undefined]);
 }
 
-const hasLargeSignatures = above(190 * 1024, bytesOf);
-const hasManySignatures = above(
-  MAX_SIGNATURE_TEMPLATES,
-  ({ templates = [] }: Partial<SignatureSettings>) => templates.length,
-);
-export const isFullOfSignatures = (next: unknown, before: unknown) =>
-  hasLargeSignatures(next, before) || hasManySignatures(next, before);
+const MAX_SIGNATURES_BYTES = 190 * 1024;
+export const isFullOfSignatures = above(1, (settings: Partial<SignatureSettings>) => {
+  const count = settings.templates?.length ?? 0;
+  return Math.max(count / MAX_SIGNATURE_TEMPLATES, bytesOf(settings) / MAX_SIGNATURES_BYTES);
+});
 
 /**
  * A mailbox's choice takes its signature along, because other programs refuse the choice of one that isn't there. Where the

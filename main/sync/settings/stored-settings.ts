@@ -35,8 +35,10 @@ export function settingsOf(profile: ProfileDocument): JsonRecord {
   return renamed(settings, new Map(profile.accounts.map((account) => [account.id, refFor(account)])));
 }
 
-/** Stores changed settings, each where the rest of the program looks for it. */
-export function storeSettings(profile: ProfileDocument, before: JsonRecord, after: JsonRecord): void {
+/** Changes settings, and stores each where the rest of the program looks for it. */
+export function changeSettings(profile: ProfileDocument, change: (settings: JsonRecord) => JsonRecord): void {
+  const before = settingsOf(profile);
+  const after = change(before);
   const ids = new Map(profile.accounts.map((account) => [refFor(account), account.id]));
   for (const { name, kept } of ALL_SETTINGS) {
     if (!sameJson(before[name], after[name])) kept.write(profile, renamed(after[name], ids));

@@ -23,32 +23,31 @@ export function connectionsOf(profile: ProfileDocument, includeDisconnected = fa
   return new Map(connected.map((account) => [refFor(account), ids.get(account.id) ?? '']));
 }
 
-/** Returns whether a value travels in the document shared with the browser. */
-export const isSharedBy =
-  (connections: ReadonlyMap<string, string>) =>
-  (address: Address, value?: unknown): boolean => {
-    const mailbox = mailboxOf(address, value);
-    return settingAt(address)?.only !== 'copy' && (mailbox === undefined || connections.has(mailbox));
-  };
+/** Returns a function that says whether a value travels in the document shared with the browser. */
+export const isSharedBy = (connections: ReadonlyMap<string, string>) => (address: Address, value?: unknown) =>
+  hasPlace(connections, settingAt(address)?.only, mailboxOf(address, value));
+
+const hasPlace = (connections: ReadonlyMap<string, string>, only?: string, mailbox?: string) =>
+  only !== 'copy' && (mailbox === undefined || connections.has(mailbox));
 
 /**
- * Returns whether a value travels in the server copy. `moving`: its mailbox has just been connected for all devices, so it is
- * only read from the copy, until it is in the document.
+ * Returns a function that says whether a value travels in a server copy with these mailboxes. `moving`: its mailbox has just been
+ * connected for all devices, so it is only read from the copy, until it is in the document.
  */
-export function isCopiedBy(profile: ProfileDocument) {
+export function isCopiedBy(profile: ProfileDocument, copied: ReadonlySet<string>) {
   const { managedDataKey, userId } = profile.sync ?? {};
   const hasDocument = managedDataKey && userId;
   const connections = connectionsOf(profile);
-  const isShared = isSharedBy(connections);
   const inDocument = profile.workspaceSync?.mailboxes ?? [];
   const ids = new Map(profile.accounts.map((account) => [refFor(account), account.id]));
-  const isServed = new Map(ALL_SETTINGS.map(({ name, served }) => [name, served?.(profile)]));
+  const served = new Map(ALL_SETTINGS.map((setting) => [setting.name, setting.served?.(profile)]));
 
   return (address: Address, value?: unknown): boolean | 'moving' => {
-    const mailbox = mailboxOf(address, value) ?? '';
-    if (settingAt(address)?.only === 'document') return false;
-    if (isServed.get(sectionOf(address))?.(address, ids.get(mailbox) ?? '')) return false;
-    if (!hasDocument || !isShared(address, value)) return true;
-    return mailbox !== '' && !inDocument.includes(connections.get(mailbox) ?? '') && 'moving';
+    const mailbox = mailboxOf(address, value);
+    const only = settingAt(address)?.only;
+    if (only === 'document' || (mailbox !== undefined && !copied.has(mailbox))) return false;
+    if (served.get(sectionOf(address))?.(address, ids.get(mailbox ?? '') ?? '')) return false;
+    if (!hasDocument || !hasPlace(connections, only, mailbox)) return true;
+    return mailbox !== undefined && !inDocument.includes(connections.get(mailbox) ?? '') && 'moving';
   };
 }

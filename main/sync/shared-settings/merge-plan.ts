@@ -6,12 +6,12 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { eventSince, readLineage, withNext, withWrite } from '../lineage.ts';
 import { changeWithoutPublishing } from '../server-copy/unpublished-changes.ts';
 import { agreementAfter, hashesOf } from '../settings/agreement.ts';
-import type { Both, Differences } from '../settings/compare.ts';
+import type { Differences } from '../settings/compare.ts';
 import { meet } from '../settings/meeting.ts';
 import { type ChosenSide, SharedSettingsConflict } from '../settings/settings-conflict.ts';
-import { isSharedAlike, renamed, settingsOf, storeSettings, valuesOf } from '../settings/stored-settings.ts';
+import { changeSettings, isSharedAlike, renamed, settingsOf, valuesOf } from '../settings/stored-settings.ts';
 import { labelsOf } from '../settings/synced-settings.ts';
-import { type Address, isUnder } from '../settings/values.ts';
+import { type Address, isUnder, type Values } from '../settings/values.ts';
 import { connectionsOf, isSharedBy } from '../settings/ways.ts';
 import { lastAgreement, movedFromCopy } from './last-agreement.ts';
 import type { SharedDocument } from './sealed-settings.ts';
@@ -64,18 +64,12 @@ export function planMerge(
       elsewhere: isSetBack ? {} : moved.copied,
       chosen: side && (side === 'windows' ? 'own' : 'theirs'),
     });
-  const { found, conflict, settled } = settleConflict(
-    compare,
-    { own: ours.met, theirs: theirs.met },
-    resolution,
-  );
+  const { found, conflict, settled } = settleConflict(compare, [ours.met, theirs.met], resolution);
   // Storing an agreement now would make the rest of the older document look like changes.
   if (conflict && isSetBack) throw conflict;
 
-  const store = (target: ProfileDocument) => {
-    const settings = settingsOf(target);
-    storeSettings(target, settings, meeting.after(settings, found.pull));
-  };
+  const store = (target: ProfileDocument) =>
+    changeSettings(target, (settings) => meeting.after(settings, found.pull));
   const after = { ...profile };
   store(after);
   const settings = settingsOf(after);
@@ -110,36 +104,31 @@ export function planMerge(
   };
 }
 
-/** The document calls the signatures by another name. */
+/** The document calls the signatures by another name, and has a mark that changes with them. */
 function fromDocument(document: SharedDocument, connections: ReadonlyMap<string, string>): JsonRecord {
-  const { signatures: mailSignatures, ...others } = renamed(
-    document,
-    new Map([...connections].map(([ref, id]) => [id, ref])),
-  );
-  return { ...others, ...(mailSignatures !== undefined && { mailSignatures }) };
+  const { signatures, ...others } = document;
+  const settings = signatures === undefined ? others : { ...others, mailSignatures: signatures };
+  return renamed(settings, new Map([...connections].map(([ref, id]) => [id, ref])));
 }
 function toDocument(
-  { mailSignatures, ...others }: JsonRecord,
-  before: JsonRecord,
+  { mailSignatures: next, ...others }: JsonRecord,
+  { mailSignatures: before }: JsonRecord,
   connections: ReadonlyMap<string, string>,
 ): SharedDocument {
-  if (mailSignatures === undefined) return renamed(others, connections);
-  const isSame = sameJson(mailSignatures, before.mailSignatures);
-  const signatures = isSame
-    ? mailSignatures
-    : { ...withoutMissing(mailSignatures as SignatureSettings), revision: randomUUID() };
-  return renamed({ ...others, signatures }, connections);
+  if (next === undefined) return renamed(others, connections);
+  const changed = () => ({ ...withoutMissing(next as SignatureSettings), revision: randomUUID() });
+  return renamed({ ...others, signatures: sameJson(next, before) ? next : changed() }, connections);
 }
 
 /** Applies the user's choice if it is for this conflict. */
 function settleConflict(
   compare: (side?: ChosenSide) => Differences,
-  { own, theirs }: Both,
+  sides: readonly Values[],
   resolution: Resolution | undefined,
 ): { found: Differences; conflict?: SharedSettingsConflict; settled?: Address[] } {
   const found = compare();
   if (found.open.length === 0) return { found };
-  const versions = [own, theirs].map((side) =>
+  const versions = sides.map((side) =>
     [...side].filter(([address]) => found.open.some((entry) => isUnder(entry, address))),
   );
   const fingerprint = hash('sha256', stableJson([found.open, versions]));
