@@ -10,7 +10,7 @@ import { meet } from '../settings/meeting.ts';
 import { changeSettings, refFor, settingsOf } from '../settings/stored-settings.ts';
 import { sectionOf, settingAt } from '../settings/synced-settings.ts';
 import type { Address, Change } from '../settings/values.ts';
-import { isCopiedBy } from '../settings/ways.ts';
+import { travelsInCopy } from '../settings/ways.ts';
 import type { OpenedCopy } from './server-copy.ts';
 
 export type CopyContent = Pick<OpenedCopy, 'accounts' | 'settings'>;
@@ -19,7 +19,7 @@ export type CopyContent = Pick<OpenedCopy, 'accounts' | 'settings'>;
 export function copiedSettings(profile: ProfileDocument, copy: CopyContent, known: Agreement = NOTHING) {
   // A mailbox that is known through the service only has no account in the copy.
   const connected = profile.accounts.filter(liveConnection);
-  const isCopied = isCopiedBy(profile, new Set([...copy.accounts, ...connected].map(refFor)));
+  const isCopied = travelsInCopy(profile, new Set([...copy.accounts, ...connected].map(refFor)));
   const here = settingsOf(profile);
   const there = settingsIn(copy);
   const meeting = meet(here, there, known, (...value) => isCopied(...value) !== false);

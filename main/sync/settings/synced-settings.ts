@@ -54,15 +54,15 @@ type Setting = {
   kept?: Keeping;
   /** Set if it travels in one way only, whatever mailbox it concerns. */
   only?: 'copy' | 'document';
-  /** Returns which values of an account another part of the program syncs. */
-  served?(profile: ProfileDocument): (address: Address, accountId: string) => boolean;
-  /** Returns whether an entry stays, without a question, that one side has deleted and the other changed. */
+  /** Says which values the copy doesn't have, because another part of the program syncs them. */
+  syncedElsewhere?(profile: ProfileDocument): (address: Address, accountId: string) => boolean;
+  /** Whether an entry stays that one side has deleted and the other changed. Otherwise the user is asked. */
   outlivesDeletion?(profile: ProfileDocument): boolean;
-  /** Theirs wins at the first meeting. Returns the changes that keep our value in another place. */
+  /** At the first meeting theirs wins. Returns the changes that keep our value in another place. */
   displaced?(own: Change): Change[];
-  /** Gets all values that both sides will have, theirs first. Returns the changes without which they don't fit together. */
+  /** Gets the values that both sides will have, theirs first. Returns the changes that make them fit together. */
   together?(values: readonly Change[]): Change[];
-  /** Adds to a service's settings which of our entries they refer to. `travels`: all entries travel there, not only these. */
+  /** Adds our entries that the service's choices name. `travels`: it gets all entries, not only the chosen ones. */
   complete?(theirs: JsonRecord, own: unknown, travels: boolean): JsonRecord;
 };
 
@@ -96,7 +96,7 @@ export const SETTINGS = {
   mailRules: {
     label: 'Почтовые правила',
     kept: mailRules,
-    served: servedRules,
+    syncedElsewhere: servedRules,
     // A rule can also be gone because the service has it, or no longer has it.
     outlivesDeletion: ({ mailRulesAtService }) => mailRulesAtService !== undefined,
     only: 'copy',

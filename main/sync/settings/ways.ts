@@ -24,30 +24,31 @@ export function connectionsOf(profile: ProfileDocument, includeDisconnected = fa
 }
 
 /** Returns a function that says whether a value travels in the document shared with the browser. */
-export const isSharedBy = (connections: ReadonlyMap<string, string>) => (address: Address, value?: unknown) =>
-  hasPlace(connections, settingAt(address)?.only, mailboxOf(address, value));
+export const travelsInDocument =
+  (connections: ReadonlyMap<string, string>) => (address: Address, value?: unknown) =>
+    isShared(connections, settingAt(address)?.only, mailboxOf(address, value));
 
-const hasPlace = (connections: ReadonlyMap<string, string>, only?: string, mailbox?: string) =>
+const isShared = (connections: ReadonlyMap<string, string>, only?: string, mailbox?: string) =>
   only !== 'copy' && (mailbox === undefined || connections.has(mailbox));
 
 /**
  * Returns a function that says whether a value travels in a server copy with these mailboxes. `moving`: its mailbox has just been
  * connected for all devices, so it is only read from the copy, until it is in the document.
  */
-export function isCopiedBy(profile: ProfileDocument, copied: ReadonlySet<string>) {
+export function travelsInCopy(profile: ProfileDocument, copied: ReadonlySet<string>) {
   const { managedDataKey, userId } = profile.sync ?? {};
   const hasDocument = managedDataKey && userId;
   const connections = connectionsOf(profile);
   const inDocument = profile.workspaceSync?.mailboxes ?? [];
   const ids = new Map(profile.accounts.map((account) => [refFor(account), account.id]));
-  const served = new Map(ALL_SETTINGS.map((setting) => [setting.name, setting.served?.(profile)]));
+  const elsewhere = new Map(ALL_SETTINGS.map((one) => [one.name, one.syncedElsewhere?.(profile)]));
 
   return (address: Address, value?: unknown): boolean | 'moving' => {
     const mailbox = mailboxOf(address, value);
     const only = settingAt(address)?.only;
     if (only === 'document' || (mailbox !== undefined && !copied.has(mailbox))) return false;
-    if (served.get(sectionOf(address))?.(address, ids.get(mailbox ?? '') ?? '')) return false;
-    if (!hasDocument || !hasPlace(connections, only, mailbox)) return true;
+    if (elsewhere.get(sectionOf(address))?.(address, ids.get(mailbox ?? '') ?? '')) return false;
+    if (!hasDocument || !isShared(connections, only, mailbox)) return true;
     return mailbox !== undefined && !inDocument.includes(connections.get(mailbox) ?? '') && 'moving';
   };
 }

@@ -12,7 +12,7 @@ import { type ChosenSide, SharedSettingsConflict } from '../settings/settings-co
 import { changeSettings, isSharedAlike, renamed, settingsOf, valuesOf } from '../settings/stored-settings.ts';
 import { labelsOf } from '../settings/synced-settings.ts';
 import { type Address, isUnder, type Values } from '../settings/values.ts';
-import { connectionsOf, isSharedBy } from '../settings/ways.ts';
+import { connectionsOf, travelsInDocument } from '../settings/ways.ts';
 import { lastAgreement, movedFromCopy } from './last-agreement.ts';
 import type { SharedDocument } from './sealed-settings.ts';
 import type { SharedSettingsRecord, UnansweredWrites } from './shared-settings-record.ts';
@@ -50,7 +50,7 @@ export function planMerge(
   const connections = connectionsOf(profile, isReset);
   const there = fromDocument(document, connections);
   const former = lastAgreement(profile, there, lineage);
-  const meeting = meet(settingsOf(profile), there, former, isSharedBy(connections));
+  const meeting = meet(settingsOf(profile), there, former, travelsInDocument(connections));
   const { stored, ours, theirs } = meeting;
   const moved = movedFromCopy(profile, connections, there);
 
