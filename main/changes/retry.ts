@@ -81,9 +81,11 @@ function hasMovedSome(error: unknown): boolean {
 
 /** Sets the time of the next attempt. Waiting for an accepted change doesn't count as a failed attempt. */
 export function postpone(job: MailMutationJob, error: unknown, isHeldUp: boolean, now: number): void {
+  // A change that gets on counts as a new one.
+  if (hasMovedSome(error)) Object.assign(job, { attempts: 0, heldUpFor: 0 });
   let pause = isLeftBehind(job) ? MAX_RETRY_DELAY : FIRST_RETRY_DELAY;
   if (!isAccepted(error)) {
-    job.attempts = hasMovedSome(error) ? 1 : (job.attempts ?? 0) + 1;
+    job.attempts = (job.attempts ?? 0) + 1;
     pause = Math.min(MAX_RETRY_DELAY, FIRST_RETRY_DELAY * 2 ** Math.min(15, job.attempts - 1));
   }
   const asked = retryAfter(error);

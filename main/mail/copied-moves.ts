@@ -36,8 +36,9 @@ export async function moveByCopying(
   };
   try {
     if (mayBeDone) {
-      const last = firstOf(left, Math.max(FIRST_PORTION, GROWTH * gone)).flat();
-      const copied = await copiedBefore(client, last, destination);
+      // No portion is larger, because each has grown from those that are gone.
+      const largest = Math.max(FIRST_PORTION, GROWTH * gone);
+      const copied = await copiedBefore(client, firstOf(left, largest).flat(), destination);
       if (copied.uids.size > 0) {
         await client.remove([...copied.uids.keys()]);
         note(copied);
