@@ -24,8 +24,13 @@ const WINDOWS = {
   direct: { metadata: 512, download: 24 },
   connected: { metadata: 48, download: 6 },
 };
-/** The minimum number of windows that a step downloads, and the maximum that may wait for the disk. */
-const DOWNLOADS = 4;
+/** The number of downloaded windows that may wait for the disk. */
+const MAX_STORING = 4;
+/**
+ * The next messages are fetched while the last ones are stored, but at the end of a step the server isn't used until all
+ * are stored. A step therefore downloads for at least this long before another folder has its turn.
+ */
+const LEAST_DOWNLOAD_MS = 1_000;
 /**
  * Many servers read the whole folder when opening it. A step therefore works at least four times as long as opening
  * took, so that opening takes at most a fifth of the time.
@@ -203,19 +208,20 @@ class FolderScan {
 
   /** Fetches the next window while earlier ones are being stored. Progress is saved per window. */
   async #download(): Promise<void> {
-    const deadline = performance.now() + DOWNLOAD_SESSION_BUDGET_MS;
+    const begunAt = performance.now();
+    const deadline = begunAt + DOWNLOAD_SESSION_BUDGET_MS;
     const noted: Promise<void>[] = [];
     let next = this.#nextAfter(this.#planned);
     let enoughAt: number | undefined;
     try {
       while (next) {
         const { listed, progress }: NextRange = await next;
-        enoughAt ??= this.#enoughAt();
-        const isEnough = noted.length >= DOWNLOADS - 1 && performance.now() >= enoughAt;
+        enoughAt ??= Math.max(begunAt + LEAST_DOWNLOAD_MS, this.#enoughAt());
+        const isEnough = performance.now() >= enoughAt;
         // The next messages are listed on the server while these are being stored.
         next = isEnough ? undefined : this.#nextAfter(progress);
         next?.catch(() => {});
-        await noted.at(-DOWNLOADS);
+        await noted.at(-MAX_STORING);
         const { verified } = await this.#copy.download(listed);
         noted.push(this.#note(progress, verified));
         if (performance.now() >= deadline || this.#window.isAwaited?.()) return;

@@ -310,10 +310,10 @@ test('a renamed folder keeps its stored letters, and a deleted one is removed', 
   expect(await archive.count('a')).toBe(30);
 });
 
-test('a folder that is slow to open is not reopened for every few messages', async () => {
-  const folder = new ScriptedFolder(range(1, 400));
+test.each([0, 300])('a folder that opens in %i ms is opened only a few times', async (opensIn) => {
+  const folder = new ScriptedFolder(range(1, 1200));
   folder.sendsTogether = true;
-  folder.opensIn = 300;
+  folder.opensIn = opensIn;
   const test = await openTestArchive();
   running.push(test);
   // A busy disk would use up the time meant for the server, so nothing is written.
