@@ -64,7 +64,8 @@ export function meet(
       const next = withChanges(there, withHeads(push, ours.all, theirs.all));
       for (const { name, complete } of ALL_SETTINGS) {
         const section = next[name];
-        if (complete && isRecord(section)) next[name] = complete(section, own[name], isMet(name));
+        if (!complete || !isRecord(section) || section === there[name]) continue;
+        next[name] = complete(section, own[name], isMet(name));
       }
       return next;
     },
