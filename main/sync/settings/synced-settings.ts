@@ -27,20 +27,18 @@ import {
   badge,
   bytesOf,
   checked,
+  displacedSignature,
   eachOf,
+  isFullOfSignatures,
   readSignatureField,
   readTemplateField,
   rule,
   search,
-} from './single-values.ts';
-import {
-  displacedSignature,
-  isFullOfSignatures,
   servedRules,
   withChosenSignatures,
   withNumbers,
   withoutCircles,
-} from './special-rules.ts';
+} from './single-settings.ts';
 import type { Address, Change } from './values.ts';
 
 const { accountIds: _, ...notices } = notificationPreferences({}, []);
