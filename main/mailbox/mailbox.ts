@@ -45,6 +45,8 @@ type Dependencies = MailboxRoutes & {
 
 /** The mail operations for notifications and rules. */
 export type NotificationMail = Pick<MailProvider, 'inboxNotificationPage'> & {
+  /** Leaves out letters that the user has just moved: away, or back to the inbox. No notification or rule concerns them. */
+  unmovedLetters(account: MailAccount, letters: readonly MessageSummary[]): Promise<MessageSummary[]>;
   /** Returns which of these letters were in the mailbox before and were only moved back to the inbox. */
   returnedLetters(account: MailAccount, letters: readonly MessageSummary[]): Promise<ReadonlySet<number>>;
   /** Resolves when the change is queued. `onEnd` receives the server's result. */
@@ -108,14 +110,15 @@ export function createMailbox(dependencies: Dependencies) {
       loadImage: createExternalImageLoader(),
     }),
   );
+  const unmovedLetters: NotificationMail['unmovedLetters'] = async (account, letters) =>
+    letters.length > 0 ? unmovedMessages(letters, account, await load(), queue) : [];
   /** The mail operations for background work. Its changes are queued like the user's own. */
   const notificationMail: NotificationMail = {
-    // No notification or rule concerns letters that the user has just moved: away, or back to the inbox.
     async inboxNotificationPage(account, ...rest) {
       const page = await mail.inboxNotificationPage(account, ...rest);
-      if (page.messages.length === 0) return page;
-      return { ...page, messages: unmovedMessages(page.messages, account, await load(), queue) };
+      return { ...page, messages: await unmovedLetters(account, page.messages) };
     },
+    unmovedLetters,
     returnedLetters: localArchive.returnedLetters,
     async batchMessages(account, batch, onEnd, summaries) {
       const { destination } = batch;

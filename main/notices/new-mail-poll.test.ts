@@ -62,6 +62,7 @@ beforeEach(() => {
     mail: {
       inboxNotificationPage: page,
       batchMessages,
+      unmovedLetters: async (_, letters) => [...letters],
       returnedLetters: async () => returned,
     },
     async notify({ title, body }) {
@@ -145,20 +146,17 @@ test('a rule is applied once to mail that arrives after its creation, and replac
   expect(outcomes).toMatchObject([{ succeeded: 1, failed: 0 }]);
 });
 
-test('a letter that arrives while the disk is full is sorted, once, when there is room again', async () => {
+test('letters that arrive while the disk is full are all sorted, once, when there is room again', async () => {
   state.mailRules = [rule()];
   await poll();
-  arrive(1, { from: { name: 'Shop', address: 'a@shop.ru' } });
+  for (let uid = 1; uid <= 1_200; uid += 1) arrive(uid, { from: { name: 'Shop', address: 'a@shop.ru' } });
   isDiskFull = true;
-  await poll();
-  arrive(2, { from: { name: 'Shop', address: 'a@shop.ru' } });
-  await poll();
-  expect(outcomes.at(-1)).toMatchObject({ succeeded: 0, failed: 2, error: 'disk full' });
+  for (let minutes = 0; minutes < 70; minutes += 1) await poll();
+  expect(outcomes[0]).toMatchObject({ succeeded: 0, failed: 16, error: 'disk full' });
   isDiskFull = false;
-  await poll();
-  await poll();
-  expect(changes).toMatchObject([{ uids: [1, 2] }]);
-  expect(notices).toEqual(['Письмо 1 / Shop', 'Письмо 2 / Shop']);
+  for (let minutes = 0; minutes < 3; minutes += 1) await poll();
+  expect(changes.flatMap(({ uids }) => uids).sort((a, b) => a - b)).toEqual(inbox.map(({ uid }) => uid));
+  expect(notices).toHaveLength(new Set(notices).size);
 });
 
 test('a failing mailbox is checked less and less often, and its rules show the reason', async () => {

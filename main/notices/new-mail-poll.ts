@@ -22,8 +22,8 @@ import { createReturnedMail } from './returned-mail.ts';
 
 const INTERVAL_MS = 60_000;
 const LONGEST_PAUSE_MS = 300_000;
-/** With a check's new letters, this stays below the 1,000 that one action may change. */
-const MAX_UNSORTED = 900;
+/** The most letters that the rules can change at once. The others wait for the next check. */
+const MOST_SORTED = 1_000;
 
 /** Gmail has a history id instead of UIDs. */
 type Checkpoint = InboxPosition & { historyId?: string };
@@ -146,11 +146,15 @@ export function createNotificationPoll(dependencies: Dependencies) {
       const latest = states.get(account.id);
       if (latest?.identity === identity) latest.unannounced = [...(latest.unannounced ?? []), ...messages];
     };
+    const unsorted = [
+      ...(await mail.unmovedLetters(account, before?.unsorted ?? [])),
+      ...news.filter((message) => isAfter(message, afterRules)),
+    ];
     const { settled, failed } = await applyInboxRules({
       mail,
       account,
       rules,
-      messages: [...(before?.unsorted ?? []), ...news.filter((message) => isAfter(message, afterRules))],
+      messages: unsorted.slice(0, MOST_SORTED),
       tally,
       onRefused(messages) {
         const kept = messages.filter((message) => unseen.includes(message));
@@ -158,11 +162,11 @@ export function createNotificationPoll(dependencies: Dependencies) {
         else later(kept);
       },
     });
-    state.unsorted = failed.slice(-MAX_UNSORTED);
+    state.unsorted = [...failed, ...unsorted.slice(MOST_SORTED)];
     const due = [...overtaken, ...unseen.filter(({ uid }) => !settled.has(uid))];
     if (isCurrent()) await announce(due, watched);
     else later(due);
-    return isBehind;
+    return isBehind && state.unsorted.length === 0;
   }
 
   async function announce(messages: MessageSummary[], { hasNotices, preferences }: Watched): Promise<void> {

@@ -27,7 +27,13 @@ async function openWithRule(...letters: string[]) {
     destination: 'Покупки',
     enabled: true,
   };
-  const store = createProfileInMemory({ accounts: [account], mailRules: [rule] });
+  const memory = createProfileInMemory({ accounts: [account], mailRules: [rule] });
+  const disk = { isFull: false };
+  const mutate: typeof memory.mutate = async (...change) => {
+    if (disk.isFull) throw new Error('disk full');
+    return memory.mutate(...change);
+  };
+  const store = { ...memory, mutate };
   const page = openMailPage(
     store,
     Object.assign(server, { inboxNotificationPage }) as unknown as MailProvider,
@@ -41,6 +47,7 @@ async function openWithRule(...letters: string[]) {
   await page.listFolders('a');
   return {
     account,
+    disk,
     server,
     page,
     poll: () => poll(() => true),
@@ -58,6 +65,21 @@ test("a rule doesn't move a new letter that the user has just moved, even if tha
   await poll();
   server.takesChanges = true;
   page.queue.serverAnswered(account);
+  await settled();
+  expect([names('Дела'), names('Покупки')]).toEqual([['письмо 2'], ['письмо 1']]);
+  await page.queue.stop();
+});
+
+test("a rule that had to wait for room on the disk doesn't move a letter that the user has moved since", async () => {
+  const { account, disk, page, poll, settled, names } = await openWithRule('письмо 1', 'письмо 2');
+  disk.isFull = true;
+  await poll();
+  disk.isFull = false;
+  const [second] = await page.list(account, 'INBOX');
+  if (!second) throw new Error('The inbox is empty.');
+  await page.moveMessage({ ...second, destination: 'Дела', summary: second });
+  await settled();
+  await poll();
   await settled();
   expect([names('Дела'), names('Покупки')]).toEqual([['письмо 2'], ['письмо 1']]);
   await page.queue.stop();
