@@ -1,10 +1,10 @@
-import { randomUUID } from 'node:crypto';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import type { MailArchiveWorker } from '../archive/store/mail-archive-worker.ts';
 import type { MailArchiveView } from '../archive/view/mail-archive-view.ts';
 import type { ExecuteMutation, MailMutationJob, MutationResult } from '../changes/mail-mutation.ts';
+import { derivedUuid } from '../kit/derived-uuid.ts';
 import type { MailboxRoutes } from './mailbox-route.ts';
 
 type Dependencies = Pick<MailboxRoutes, 'mailboxRoute' | 'remoteMail'> & {
@@ -18,6 +18,8 @@ type Dependencies = Pick<MailboxRoutes, 'mailboxRoute' | 'remoteMail'> & {
 /** Carries out the user's changes on the servers, then in the local archive. */
 export function createChangeExecution(dependencies: Dependencies) {
   const { mailboxRoute, remoteMail, archiveSync, reflectQueuedMutation, renamedFolder } = dependencies;
+  /** The new destinations of moves, by the id of the change. Their next attempts need them if the answer is lost. */
+  const newDestinations = new Map<string, string>();
 
   const execute: ExecuteMutation = async (account, job, signal) => {
     let result: MutationResult | undefined;
@@ -42,9 +44,12 @@ export function createChangeExecution(dependencies: Dependencies) {
 
   async function withNewDestination(account: MailAccount, job: MailMutationJob) {
     if (job.operation !== 'batchMessages' || job.input.destination === undefined) return undefined;
-    const destination = await renamedFolder(account.id, job.input.destination);
-    // For the sync service, another destination is another job.
-    return destination && { ...job, id: randomUUID(), input: { ...job.input, destination } };
+    const { id, input } = job;
+    const destination = newDestinations.get(id) ?? (await renamedFolder(account.id, job.input.destination));
+    if (destination === undefined) return undefined;
+    newDestinations.set(id, destination);
+    // For the sync service, another destination is another job. It recognises each attempt by the same id.
+    return { ...job, id: derivedUuid(`${id} ${destination}`), input: { ...input, destination } };
   }
 
   return {

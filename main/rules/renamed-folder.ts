@@ -19,7 +19,11 @@ export function createRenamedFolders({ load, syncSettings }: Dependencies) {
     const before = (await rulesOf(accountId)).find(({ destination }) => destination === path);
     if (!before) return undefined;
     await syncSettings();
-    const now = (await rulesOf(accountId)).find(({ id }) => id === before.id);
-    return now?.destination === path ? undefined : now?.destination;
+    const now = (await rulesOf(accountId)).find(({ id }) => id === before.id)?.destination;
+    if (now === undefined || now === path) return undefined;
+    const { mailFolderCatalogs } = await load();
+    const known = mailFolderCatalogs?.[accountId]?.folders.map((folder) => folder.path) ?? [];
+    // If both folders were there before, none was renamed: only the rule was changed.
+    return known.includes(path) && known.includes(now) ? undefined : now;
   };
 }
