@@ -5,7 +5,14 @@ import type { SmtpTransport } from '../../main/mail/smtp/smtp-connection.ts';
 import { networkFailure } from '../stand-ins/plays.ts';
 
 /** The server's reaction to the next letter. */
-export const MOODS = ['takes it', 'refuses', 'is not there', 'takes it in silence', 'loses it'] as const;
+export const MOODS = [
+  'takes it',
+  'refuses',
+  'refuses for now',
+  'is not there',
+  'takes it in silence',
+  'loses it',
+] as const;
 export type Mood = (typeof MOODS)[number];
 export type ArrivedLetter = {
   text: string;
@@ -78,8 +85,10 @@ export function createMailServers(receive: (letter: ArrivedLetter) => void) {
                 const { mood } = servers;
                 servers.mood = 'takes it';
                 if (mood === 'is not there') throw networkFailure('ECONNREFUSED').cause;
-                const refusal = { command: 'RCPT TO', responseCode: 550 };
-                if (mood === 'refuses') throw Object.assign(new Error('No such user'), refusal);
+                if (mood === 'refuses' || mood === 'refuses for now') {
+                  const refusal = { command: 'RCPT TO', responseCode: mood === 'refuses' ? 550 : 450 };
+                  throw Object.assign(new Error('No such user'), refusal);
+                }
                 const message = { createReadStream: () => raw as never };
                 await new Promise<void>((done) => prepare({ message }, done));
                 const source = JSON.parse((await buffer(message.createReadStream())).toString());
