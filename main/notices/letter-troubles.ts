@@ -27,7 +27,7 @@ export function createLetterTroubles({ load, notify }: Dependencies) {
 
   /** Expects all scheduled letters. `withService` is false if the sync service's letters are missing. */
   return (letters: readonly ScheduledMailView[], withService: boolean): void => {
-    // A pending letter only waits for a connection and will still be sent.
+    // A pending letter is tried again by itself: it waits for a connection, or its server has refused it for now.
     const inTrouble = letters.filter((letter) => needsLook(letter) && letter.status !== 'pending');
     for (const letter of inTrouble) {
       const wasListed = letter.shared ? last?.withService : last;
