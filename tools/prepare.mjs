@@ -61,5 +61,7 @@ async function prepareInNewerNode() {
   const env = { ...process.env, PATH: join(folder, 'bin') + delimiter + process.env.PATH };
   // Ctrl+C also reaches the preparation, which may have to tidy up before it ends.
   process.on('SIGINT', () => {});
-  process.exitCode = spawnSync('node', [file, script], { stdio: 'inherit', env }).status;
+  const { status } = spawnSync('node', [file, script], { stdio: 'inherit', env });
+  // Without a status it was killed, or could not start.
+  process.exitCode = status === 0 ? 0 : 1;
 }

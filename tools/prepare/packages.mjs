@@ -1,18 +1,31 @@
-import { existsSync, readFileSync, symlinkSync } from 'node:fs';
+import { accessSync, constants, existsSync, readFileSync, symlinkSync } from 'node:fs';
+import { userInfo } from 'node:os';
 import { join } from 'node:path';
 import { fail, runNpm } from './terminal.mjs';
 
 /** Installs the packages of the program, among them its own Node on Linux. */
 export async function installPackages(root) {
-  if (!hasPackages(root)) {
-    console.log('Installing the packages of the program (npm ci)...');
-    // No package needs its install script.
-    const isDone = await runNpm(['ci'], { cwd: root });
-    if (!isDone || !hasPackages(root)) {
-      fail('The packages could not be installed. Check the network and start again.');
-    }
+  if (hasPackages(root)) return;
+  requireOwnFolder(root);
+  console.log('Installing the packages of the program (npm ci)...');
+  if (!(await runNpm(['ci'], { cwd: root })) || !hasPackages(root)) {
+    fail('The packages could not be installed. Check the network and start again.');
   }
   if (process.platform === 'linux') linkNode(root);
+}
+
+/** After a "sudo npm" has left its files here, npm would only advise to use "sudo" again. */
+function requireOwnFolder(root) {
+  try {
+    const folders = [root, join(root, 'node_modules')].filter((folder) => existsSync(folder));
+    for (const folder of folders) accessSync(folder, constants.W_OK);
+  } catch {
+    fail(`Files in this folder belong to the administrator. This makes them yours:
+
+  sudo chown -R ${userInfo().username} "${root}"
+
+Then start again.`);
+  }
 }
 
 /** npm runs all scripts with the Node at this link, however old the system's own is. Versions 8 and 9 leave it out. */

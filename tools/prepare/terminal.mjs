@@ -8,10 +8,14 @@ export function fail(message) {
 
 /** Runs npm in this terminal and returns whether it succeeded. It ends together with this process. */
 export function runNpm(args, options) {
-  const quietly = ['--ignore-scripts', '--no-audit', '--no-fund', '--loglevel=error'];
   // On Windows npm is a script, which only a shell can start.
-  const shell = process.platform === 'win32';
-  const npm = spawn('npm', [...args, ...quietly], { stdio: 'inherit', shell, ...options });
+  const command = process.platform === 'win32' ? ['cmd', '/c', 'npm'] : ['npm'];
+  // No package needs its install script.
+  const quietly = ['--ignore-scripts', '--no-audit', '--no-fund', '--loglevel=error'];
+  const [program, ...rest] = [...command, ...args, ...quietly];
+  // An old npm uses what the program's own Node advises against.
+  const env = { ...process.env, NODE_NO_WARNINGS: '1' };
+  const npm = spawn(program, rest, { stdio: 'inherit', env, ...options });
   const signals = ['SIGINT', 'SIGTERM', 'SIGHUP'];
   const stop = () => {
     // After a gentler signal npm goes on for minutes.
