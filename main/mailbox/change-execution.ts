@@ -18,8 +18,6 @@ type Dependencies = Pick<MailboxRoutes, 'mailboxRoute' | 'remoteMail'> & {
 /** Carries out the user's changes on the servers, then in the local archive. */
 export function createChangeExecution(dependencies: Dependencies) {
   const { mailboxRoute, remoteMail, archiveSync, reflectQueuedMutation, renamedFolder } = dependencies;
-  /** The new destinations of moves, by the id of the change. Their next attempts need them if the answer is lost. */
-  const newDestinations = new Map<string, string>();
 
   const execute: ExecuteMutation = async (account, job, signal) => {
     let result: MutationResult | undefined;
@@ -44,12 +42,11 @@ export function createChangeExecution(dependencies: Dependencies) {
 
   async function withNewDestination(account: MailAccount, job: MailMutationJob) {
     if (job.operation !== 'batchMessages' || job.input.destination === undefined) return undefined;
-    const { id, input } = job;
-    const destination = newDestinations.get(id) ?? (await renamedFolder(account.id, job.input.destination));
+    const destination = await renamedFolder(account.id, job.input.destination);
     if (destination === undefined) return undefined;
-    newDestinations.set(id, destination);
     // For the sync service, another destination is another job. It recognises each attempt by the same id.
-    return { ...job, id: derivedUuid(`${id} ${destination}`), input: { ...input, destination } };
+    const id = derivedUuid(`${job.id} ${destination}`);
+    return { ...job, id, input: { ...job.input, destination } };
   }
 
   return {

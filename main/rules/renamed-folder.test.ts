@@ -7,74 +7,64 @@ import '../../tests/quick-pass-phrases.ts';
 import { createSyncComputer } from '../../tests/sync-computer.ts';
 import { createSyncService } from '../../tests/sync-service/sync-service.ts';
 import { testAccount } from '../../tests/test-account.ts';
-import { connectionLost } from '../mail/imap/imap-failure.ts';
 import { createMailService } from '../mail/mail-service.ts';
 import { createRenamedFolders } from './renamed-folder.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
 const accountId = 'anna';
-
 const missing = { error: 'Папка отсутствует на сервере. Обновите список папок.' };
 
 test.each([
   { what: 'renamed', end: {}, folder: 'Дела' },
   { what: 'deleted', end: missing, folder: 'INBOX' },
   { what: 'given up for another', end: missing, folder: 'INBOX' },
-])(
-  'a letter that moves to a folder which another computer has just $what is then in $folder',
-  async (row) => {
-    await using server = await startDovecot({ users: [user] });
-    await server.addMessages(user.email, 'INBOX', [{ source: 'Subject: a\r\n\r\n' }]);
-    for (const name of ['Work', 'Other']) await server.createFolder(user.email, name);
-    const service = createSyncService();
-    const account = testAccount(user, server);
-    const rule = {
-      id: 'work',
-      accountId,
-      from: 'boris',
-      subject: '',
-      action: 'move' as const,
-      enabled: true,
+])('letters that move to a folder which another computer has just $what are then in $folder', async (row) => {
+  await using server = await startDovecot({ users: [user] });
+  const sources = ['a', 'b'].map((subject) => ({ source: `Subject: ${subject}\r\n\r\n` }));
+  await server.addMessages(user.email, 'INBOX', sources);
+  for (const name of ['Work', 'Other']) await server.createFolder(user.email, name);
+  const service = createSyncService();
+  const account = testAccount(user, server);
+  const rule = {
+    id: 'work',
+    accountId,
+    from: 'boris',
+    subject: '',
+    action: 'move' as const,
+    enabled: true,
+  };
+  const openComputer = () => {
+    const initial = { accounts: [account], mailRules: [{ ...rule, destination: 'Work' }] };
+    const computer = createSyncComputer(service, initial);
+    const syncSettings = computer.operations.syncRunAuto;
+    const renamedFolder = createRenamedFolders({ load: computer.load, syncSettings });
+    return {
+      ...computer,
+      page: openMailPage(computer.store, createMailService(), { renamedFolder }),
     };
-    const mail = createMailService();
-    let isLineLost = false;
-    const batchMessages: typeof mail.batchMessages = async (mailbox, input, ...rest) => {
-      if (input.destination !== 'Дела' || isLineLost) return mail.batchMessages(mailbox, input, ...rest);
-      isLineLost = true;
-      throw connectionLost();
-    };
-    const openComputer = () => {
-      const initial = { accounts: [account], mailRules: [{ ...rule, destination: 'Work' }] };
-      const computer = createSyncComputer(service, initial);
-      const syncSettings = computer.operations.syncRunAuto;
-      const renamedFolder = createRenamedFolders({ load: computer.load, syncSettings });
-      return {
-        ...computer,
-        page: openMailPage(computer.store, { ...mail, batchMessages }, { renamedFolder }),
-      };
-    };
-    const [here, there] = [openComputer(), openComputer()];
-    await there.signIn('register');
-    await here.signIn();
-    await here.page.listFolders(accountId);
-    const [letter] = await here.page.list(account, 'INBOX');
-    if (!letter) throw new Error('The inbox is empty.');
+  };
+  const [here, there] = [openComputer(), openComputer()];
+  await there.signIn('register');
+  await here.signIn();
+  await here.page.listFolders(accountId);
+  const letters = await here.page.list(account, 'INBOX');
 
-    await there.page.listFolders(accountId);
-    if (row.what === 'renamed') await there.page.renameMailFolder({ accountId, path: 'Work', name: 'Дела' });
-    else {
-      const mailRules = row.what === 'deleted' ? [] : [{ ...rule, destination: 'Other' }];
-      await there.mutate((profile) => void Object.assign(profile, { mailRules }));
-      await there.page.deleteMailFolder({ accountId, path: 'Work' });
-    }
-    while ((await there.page.status()).pending > 0) await pause(20);
-    await there.sync();
+  await there.page.listFolders(accountId);
+  if (row.what === 'renamed') await there.page.renameMailFolder({ accountId, path: 'Work', name: 'Дела' });
+  else {
+    const mailRules = row.what === 'deleted' ? [] : [{ ...rule, destination: 'Other' }];
+    await there.mutate((profile) => void Object.assign(profile, { mailRules }));
+    await there.page.deleteMailFolder({ accountId, path: 'Work' });
+  }
+  while ((await there.page.status()).pending > 0) await pause(20);
+  await there.sync();
 
+  for (const letter of letters) {
     const { uid, ...place } = messagePlace(letter);
     const move = { ...place, uids: [uid], action: 'move' as const, destination: 'Work' };
     const { promise: end, resolve } = Promise.withResolvers();
     await here.page.notificationMail.batchMessages(account, move, resolve, new Map([[uid, letter]]));
     expect(await end).toMatchObject(row.end);
-    expect(await here.page.list(account, row.folder)).toMatchObject([{ subject: 'a' }]);
-  },
-);
+  }
+  expect(await here.page.list(account, row.folder)).toHaveLength(2);
+});

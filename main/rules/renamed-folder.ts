@@ -15,15 +15,23 @@ export function createRenamedFolders({ load, syncSettings }: Dependencies) {
     const { mailRules: stored, accounts } = await load();
     return mailRules(stored, accounts).filter((rule) => rule.accountId === accountId);
   };
+  /** The former folders of the rules that have told a new name, by rule. Later moves find these rules changed already. */
+  const formerFolders = new Map<string, string>();
+
   return async (accountId: string, path: string): Promise<string | undefined> => {
-    const before = (await rulesOf(accountId)).find(({ destination }) => destination === path);
-    if (!before) return undefined;
-    await syncSettings();
-    const now = (await rulesOf(accountId)).find(({ id }) => id === before.id)?.destination;
+    const rules = await rulesOf(accountId);
+    const rule =
+      rules.find(({ destination }) => destination === path) ??
+      rules.find(({ id }) => formerFolders.get(id) === path);
+    if (!rule) return undefined;
+    if (rule.destination === path) await syncSettings();
+    const now = (await rulesOf(accountId)).find(({ id }) => id === rule.id)?.destination;
     if (now === undefined || now === path) return undefined;
     const { mailFolderCatalogs } = await load();
     const known = mailFolderCatalogs?.[accountId]?.folders.map((folder) => folder.path) ?? [];
     // If both folders were there before, none was renamed: only the rule was changed.
-    return known.includes(path) && known.includes(now) ? undefined : now;
+    if (known.includes(path) && known.includes(now)) return undefined;
+    formerFolders.set(rule.id, path);
+    return now;
   };
 }
