@@ -30,6 +30,7 @@ export function copiedSettings(profile: ProfileDocument, copy: CopyContent, know
   const outliving = Object.keys(known.remote).filter((address) =>
     settingAt(address)?.outlivesDeletion?.(profile),
   );
+  // What was last agreed on in another way gives way to a change. For these entries, that is a deletion.
   const elsewhere = {
     ...profile.workspaceSync?.agreed?.local,
     ...Object.fromEntries(outliving.map((address) => [address, ''])),
@@ -58,10 +59,11 @@ export function copiedSettings(profile: ProfileDocument, copy: CopyContent, know
     },
     store: (target: ProfileDocument, pull: readonly Change[]) =>
       changeSettings(target, (settings) => meeting.after(settings, pull)),
-    /** Returns what the user can take from the copy. Automatic sync takes the rest without a question. */
+    /** Returns what the user can take from the copy beside its accounts. Automatic sync takes the rest without a question. */
     offered(): Change[] {
       const unasked = new Set(profile.sync?.auto && compare({}).pull.map((change) => JSON.stringify(change)));
-      return compare({ chosen: 'theirs' }).pull.filter((change) => !unasked.has(JSON.stringify(change)));
+      const isAsked = (change: Change) => !isLook(change[0]) && !unasked.has(JSON.stringify(change));
+      return compare({ chosen: 'theirs' }).pull.filter(isAsked);
     },
     /** After a review, the differences that the user was asked about count as settled. */
     agreed({ isReviewed = false } = {}): Agreement {

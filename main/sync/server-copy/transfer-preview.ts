@@ -8,7 +8,7 @@ import type { SyncSession } from '../session/sync-session.ts';
 import { labelsOf } from '../settings/synced-settings.ts';
 import type { Change } from '../settings/values.ts';
 import { emailOf, isSetUpAlike } from './accounts-plan.ts';
-import { copiedSettings, isLook } from './copied-settings.ts';
+import { copiedSettings } from './copied-settings.ts';
 import type { OpenedCopy, ServerCopy } from './server-copy.ts';
 
 const PREVIEW_LIFETIME_MS = 10 * 60 * 1000;
@@ -62,11 +62,7 @@ export function compareWithProfile(
   if (new Set(accounts.map(emailOf)).size < accounts.length) {
     throw new UserError('В хранилище повторяется почтовый адрес. Создайте новую резервную копию.');
   }
-  const settings = remote
-    ? reviewedSettings(profile, remote)
-        .offered()
-        .filter(([address]) => !isLook(address))
-    : [];
+  const settings = remote ? reviewedSettings(profile, remote).offered() : [];
   const labels = labelsOf(settings.map(([address]) => address));
   const shown = {
     id: randomUUID(),

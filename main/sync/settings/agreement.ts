@@ -45,39 +45,32 @@ export function agreementAfter(event: SyncEvent, own: Hashes, theirs: Hashes): A
   return event === 'known' ? alike(theirs) : NOTHING;
 }
 
-/** Returns what both sides agree on now. Where they still differ, and outside of `isMet`, the former agreement stays. */
+/**
+ * Returns what both sides agree on now. Where they differ, and outside of `isMet`, the former agreement stays. Only in `settled`
+ * places, a difference is agreed on until one side changes something there again.
+ */
 export function agreedOn(
   former: Agreement,
   own: Values,
   theirs: Values,
   isMet: (address: Address) => boolean,
+  settled: readonly Address[],
 ): Agreement {
   const next = { local: { ...former.local }, remote: { ...former.remote } };
   const all = [own, theirs].flatMap((side) => [...side.keys()]);
   for (const address of new Set([...all, ...Object.keys(former.local), ...Object.keys(former.remote)])) {
     const [here, there] = [own.get(address), theirs.get(address)];
-    if (isOrder(address) ? !isSameOrder(keysIn(here), keysIn(there)) : !isSame(here, there)) continue;
+    const isAlike = isOrder(address) ? isSameOrder(keysIn(here), keysIn(there)) : isSame(here, there);
+    const isSettled = !isOrder(address) && settled.some((place) => isUnder(place, address));
     const hash = hashAt(address, there);
-    if (hash) next.local[address] = next.remote[address] = hash;
-    else if (isMet(address)) {
+    if (isAlike && hash) next.local[address] = next.remote[address] = hash;
+    else if (isAlike && isMet(address)) {
       delete next.local[address];
       delete next.remote[address];
+    } else if (!isAlike && isSettled) {
+      next.local[address] = hashOf(here) ?? '';
+      next.remote[address] = hash ?? '';
     }
   }
   return next;
-}
-
-/** Differences in these places count as settled until one side changes them again. */
-export function withSettled(
-  { local, remote }: Agreement,
-  own: Values,
-  theirs: Values,
-  places: readonly Address[],
-): Agreement {
-  const differing = [...new Set([...own.keys(), ...theirs.keys()])].filter(
-    (address) => !isOrder(address) && places.some((place) => isUnder(place, address)),
-  );
-  const settled = (side: Values) =>
-    Object.fromEntries(differing.map((address) => [address, hashOf(side.get(address)) ?? '']));
-  return { local: { ...local, ...settled(own) }, remote: { ...remote, ...settled(theirs) } };
 }

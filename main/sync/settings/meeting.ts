@@ -1,6 +1,6 @@
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
-import { type Agreement, agreedOn, withSettled } from './agreement.ts';
+import { type Agreement, agreedOn } from './agreement.ts';
 import { type Both, compare, type Differences, type Terms } from './compare.ts';
 import { withConsequences, withDisplaced, withHeads, withoutFull, withoutUsed } from './consequences.ts';
 import { renamed, valuesIn, withChanges } from './stored-settings.ts';
@@ -75,9 +75,7 @@ export function meet(
       theirs: next === there ? theirs.met : met(valuesIn(next)),
     }),
     /** `settled`: the user has decided there. What still has no room stays different. */
-    agreed(agreed: Agreement, { own, theirs }: Both, settled: readonly Address[] = []): Agreement {
-      const next = agreedOn(agreed, own, theirs, isMetAt);
-      return settled.length === 0 ? next : withSettled(next, own, theirs, settled);
-    },
+    agreed: (agreed: Agreement, { own, theirs }: Both, settled: readonly Address[] = []): Agreement =>
+      agreedOn(agreed, own, theirs, isMetAt, settled),
   };
 }

@@ -1,4 +1,3 @@
-import { isRecord } from '../../../shared/records.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { accountRefs } from '../../settings/mailbox-scope.ts';
 import { refFor } from './stored-settings.ts';
@@ -9,10 +8,7 @@ const REFERENCE = /(?<=^|\n)[0-9a-f]{64}(?=\n|$)/;
 
 /** Returns the mailbox that a value belongs to, if any. Only the value of a search or rule tells it. */
 export function mailboxOf(address: Address, value?: unknown): string | undefined {
-  const { accountId, criteria } = (isRecord(value) ? value : {}) as {
-    accountId?: string;
-    criteria?: { accountId?: string };
-  };
+  const { accountId, criteria } = (value ?? {}) as { accountId?: string; criteria?: { accountId?: string } };
   return REFERENCE.exec(address)?.[0] ?? accountId ?? criteria?.accountId;
 }
 
