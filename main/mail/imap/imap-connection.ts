@@ -60,7 +60,7 @@ export class ImapConnection {
     this.#reconnections = 0;
     this.#wasLeft = true;
     const { session } = this;
-    return !this.#isClosed && session.isIdle && (await session.leaveFolder());
+    return !this.#isClosed && (await session.isIdle()) && session.leaveFolder();
   }
 
   async openFolder(path: string, readOnly: boolean): Promise<OpenMailbox> {

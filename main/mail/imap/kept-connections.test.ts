@@ -1,5 +1,6 @@
 import { setTimeout } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { UserError } from '../../../shared/user-error.ts';
 import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
 import { startScriptedImap } from '../../../tests/mail-servers/scripted-imap.ts';
 import { testAccount } from '../../../tests/test-account.ts';
@@ -65,6 +66,17 @@ test.each([
     mail.getInboxUnreadCount(account),
     mail.listMessages(account, page),
   ]);
+  expect(await signIns()).toBe(1);
+});
+
+test('a request that is cancelled during the first sign-in leaves the connection to the next', async () => {
+  const context = mailServiceContext();
+  const account = testAccount(user, server);
+  const cancelled = new AbortController();
+  const first = listMessages(context, account, page, cancelled.signal);
+  cancelled.abort(new UserError('Список больше не нужен.'));
+  await expect(first).rejects.toThrow('Список больше не нужен.');
+  await listMessages(context, account, page);
   expect(await signIns()).toBe(1);
 });
 

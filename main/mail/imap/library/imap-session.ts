@@ -39,6 +39,8 @@ export class ImapSession extends PipelinedConnection {
   readonly #alwaysXoauth2: boolean;
   readonly #plainSignIn: string | undefined;
   #ownNamespace: Namespace | undefined;
+  /** Ends with the first commands, which nobody waits for. */
+  #settingUp: Promise<unknown> | undefined;
 
   constructor(settings: ImapSettings, provider: MailProviderKey) {
     super(
@@ -92,7 +94,7 @@ export class ImapSession extends PipelinedConnection {
     // follow at once.
     if (wanted.includes('IMAP4rev2')) await settingUp;
     // The next command reports this error.
-    else settingUp.catch(() => {});
+    this.#settingUp = settingUp.catch(() => {});
     // With WITHIN, the library would search by seconds instead of whole days.
     this.capabilities.delete('WITHIN');
     this.usable = true;
@@ -109,8 +111,9 @@ export class ImapSession extends PipelinedConnection {
     return this.capabilities.has('LITERAL+') || hasCapability(this, 'LITERAL-');
   }
 
-  /** Whether the session is signed in and no command is running. */
-  get isIdle(): boolean {
+  /** Whether the session is signed in and no operation has left a command running. */
+  async isIdle(): Promise<boolean> {
+    await this.#settingUp;
     return this.usable && !this.isAsking;
   }
 
