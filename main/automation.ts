@@ -2,7 +2,7 @@ import type { CloudMailCapabilities } from '../shared/connected/capabilities.ts'
 import type { LocalArchive } from './archive/local-archive.ts';
 import { joinTables } from './kit/join-tables.ts';
 import { createPeriodicLoop } from './kit/waiting/periodic-loop.ts';
-import type { MailProvider } from './mail/mail-provider.ts';
+import type { MailAccess } from './mail/access/mail-access.ts';
 import type { createMailbox } from './mailbox/mailbox.ts';
 import { createAnnouncementPoll, type ProductAnnouncement } from './notices/announcement-poll.ts';
 import type { MailReminderNotice } from './notices/desktop-notices.ts';
@@ -36,7 +36,7 @@ export type AutomationNotices = {
 type Dependencies = ProfileStore & {
   mailbox: Pick<ReturnType<typeof createMailbox>, 'queue' | 'notificationMail' | 'markUnread'>;
   /** Rejects when the message no longer exists. */
-  resolveMessage: MailProvider['resolveMailReminder'];
+  resolveMessage: MailAccess['resolveMailReminder'];
   findPresentPlace: LocalArchive['findPresentPlace'];
   gmailReminders: GmailReminders;
   /** The functions that the sync service offers to a session. */

@@ -1,4 +1,4 @@
-import type { MailProvider } from '../main/mail/mail-provider.ts';
+import type { MailAccess } from '../main/mail/access/mail-access.ts';
 import { createMailbox } from '../main/mailbox/mailbox.ts';
 import { createMailboxRoutes } from '../main/mailbox/mailbox-route.ts';
 import type { MailAccount } from '../shared/accounts/account.ts';
@@ -14,7 +14,7 @@ const connectedMailboxes = {
 /** Returns the page's operations on messages and folders in one run of the program, for any server. */
 export function openMailPage(
   store: ProfileInMemory,
-  mail: MailProvider,
+  mail: MailAccess,
   {
     folderCountsAskedAt = () => Date.now(),
     ...others

@@ -1,4 +1,9 @@
-import type { BatchInput, BatchResult, ListingOptions, MessagePage } from '../main/mail/mail-provider.ts';
+import type {
+  BatchInput,
+  BatchResult,
+  ListingOptions,
+  MessagePage,
+} from '../main/mail/access/mail-access.ts';
 import type { MailAccount } from '../shared/accounts/account.ts';
 import type { FormattedMessage } from '../shared/mail/document.ts';
 import { type MailFolder, samePath } from '../shared/mail/folder.ts';

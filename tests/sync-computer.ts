@@ -1,7 +1,7 @@
 import type { KeepLetters } from '../main/compose/shared-drafts/keep-letters.ts';
 import { carryMailbox } from '../main/connected/carried-mailbox.ts';
 import { createCloudMail } from '../main/connected/cloud-mail.ts';
-import type { MailProvider } from '../main/mail/mail-provider.ts';
+import type { MailAccess } from '../main/mail/access/mail-access.ts';
 import type { ProfileDocument, ProfileStore } from '../main/profile/profile-document.ts';
 import { createAccountSync } from '../main/sync/account-sync.ts';
 import { createSharedMailRules } from '../main/sync/shared-rules/shared-mail-rules.ts';
@@ -17,7 +17,7 @@ export const PASSWORD = 'очень длинный пароль';
 type Outside = Pick<ProfileStore, 'load' | 'mutate'> & {
   origin: string;
   fetchImpl: typeof fetch;
-  testConnection: MailProvider['testConnection'];
+  testConnection: MailAccess['testConnection'];
   runEnded?: (state: SyncPublicState) => void;
   keepLetters?: KeepLetters;
 };

@@ -10,8 +10,8 @@ import {
   startAuthorizationServer,
 } from '../../tests/stand-ins/authorization-server.ts';
 import { carryMailbox } from '../connected/carried-mailbox.ts';
-import { createImapClient } from '../mail/imap/imap-client.ts';
-import { createMailService } from '../mail/mail-service.ts';
+import { createImapClient } from '../mail/imap/create-imap-client.ts';
+import { createMailService } from '../mail/service/mail-service.ts';
 import { createAccountOperations } from './account-operations.ts';
 import { validateAccount } from './mail-account.ts';
 import { createBrowserSignIn } from './sign-in/browser-sign-in.ts';

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { openTestArchive } from '../../tests/archive/test-archive.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
-import type { MailProvider } from '../mail/mail-provider.ts';
+import type { MailAccess } from '../mail/access/mail-access.ts';
 import type { GmailArchiveSource } from './gmail/archive-source.ts';
 import { createLocalArchive } from './local-archive.ts';
 
@@ -21,7 +21,7 @@ test('an unreadable archive is kept until the last mailbox is removed', async ()
     archive: { ...imap.archive, removeUnreadable: async () => void removed.push('imap') },
     gmailArchive: { ...gmail.archive, removeUnreadable: async () => void removed.push('gmail') },
     gmail: {} as GmailArchiveSource,
-    remoteMail: {} as MailProvider,
+    remoteMail: {} as MailAccess,
     archiveChanged() {},
   });
   await store.mutate((profile) => void Object.assign(profile, { accounts: [] }));

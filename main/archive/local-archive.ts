@@ -2,7 +2,7 @@ import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
 import { mailError } from '../kit/mail-error.ts';
-import type { MailProvider } from '../mail/mail-provider.ts';
+import type { MailAccess } from '../mail/access/mail-access.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { withCarriedCopies } from './carried-copies.ts';
 import { createMailArchiveSync } from './download/mail-archive-sync.ts';
@@ -25,7 +25,7 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   /** For connected Gmail mailboxes. */
   gmailArchive: MailArchive;
   gmail: GmailArchiveSource;
-  remoteMail: MailProvider;
+  remoteMail: MailAccess;
   archiveChanged: () => void;
 };
 

@@ -1,7 +1,7 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { errorCode } from '../../shared/user-error.ts';
-import type { MailProvider } from '../mail/mail-provider.ts';
+import type { MailAccess } from '../mail/access/mail-access.ts';
 import { type LocalMail, localCatalog, localStates } from './view/archive-trust.ts';
 
 const SERVER_MS = 10_000;
@@ -12,7 +12,7 @@ const SERVER_MS = 10_000;
  */
 export async function returnedLetters(
   local: LocalMail,
-  server: Pick<MailProvider, 'resolveMailReminder'>,
+  server: Pick<MailAccess, 'resolveMailReminder'>,
   account: MailAccount,
   letters: readonly MessageSummary[],
 ): Promise<Set<number>> {

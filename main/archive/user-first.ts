@@ -1,15 +1,15 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import type { MailProvider } from '../mail/mail-provider.ts';
-import { mailProviderThrough, perform } from '../mail/mail-provider-through.ts';
+import type { MailAccess } from '../mail/access/mail-access.ts';
+import { mailAccessThrough, perform } from '../mail/access/mail-access-through.ts';
 
 /** Background work waits at most this long, so that a server that doesn't answer can't stop it. */
 const PATIENCE_MS = 5_000;
 
 /** Wraps the mail servers for the user's requests, so that background work can let those go first. */
-export function createUserFirst(remoteMail: MailProvider) {
+export function createUserFirst(remoteMail: MailAccess) {
   const asked = new Set<Promise<unknown>>();
 
-  const askedMail = mailProviderThrough((...question) => {
+  const askedMail = mailAccessThrough((...question) => {
     const answer = perform(remoteMail, ...question);
     asked.add(answer);
     const forget = () => asked.delete(answer);

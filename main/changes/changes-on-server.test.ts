@@ -8,9 +8,10 @@ import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts'
 import { startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { testAccount } from '../../tests/test-account.ts';
-import { createImapClient, type ImapClient } from '../mail/imap/imap-client.ts';
+import { createImapClient } from '../mail/imap/create-imap-client.ts';
+import type { ImapClient } from '../mail/imap/imap-client.ts';
 import { ImapFailure } from '../mail/imap/imap-failure.ts';
-import { createMailService } from '../mail/mail-service.ts';
+import { createMailService } from '../mail/service/mail-service.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
 let server: Dovecot;

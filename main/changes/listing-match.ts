@@ -1,6 +1,6 @@
 import type { MailListQuery } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { headerMatches, matchSnippet, searchMatcher } from '../mail/search-snippet.ts';
+import { headerMatches, matchSnippet, searchMatcher } from '../mail/list/search-snippet.ts';
 
 /** Returns true if a message that no server has listed matches the request, judged by its summary. */
 export function messageMatches(message: MessageSummary, request: MailListQuery): boolean {

@@ -3,7 +3,7 @@ import type { FlagChanges } from '../../shared/mail/flag-changes.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessagePlace, MutationSummary } from '../../shared/mail/message.ts';
 import type { MailboxBinding } from '../accounts/mailbox-identity.ts';
-import type { BatchInput, BatchResult } from '../mail/mail-provider.ts';
+import type { BatchInput, BatchResult } from '../mail/access/mail-access.ts';
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {

@@ -6,7 +6,7 @@ import type { MessageSummary } from '../../shared/mail/message.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { SimulatedMailbox } from '../../tests/simulated-mailbox.ts';
-import type { BatchInput } from '../mail/mail-provider.ts';
+import type { BatchInput } from '../mail/access/mail-access.ts';
 import { emptyListing } from '../mailbox/merged-listing.ts';
 import { createMailMutationQueue } from './mail-mutation-queue.ts';
 import { projectMessages } from './mail-projection.ts';

@@ -5,7 +5,7 @@ import { openMailPage } from '../../tests/mail-page.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { SimulatedMailbox } from '../../tests/simulated-mailbox.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
-import type { MailProvider } from '../mail/mail-provider.ts';
+import type { MailAccess } from '../mail/access/mail-access.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
 import { projectMessages } from './mail-projection.ts';
 
@@ -59,10 +59,7 @@ test('a letter is listed and counted once, even between its move on the server a
     await answered.promise;
     return result;
   };
-  const page = openMailPage(
-    createProfileInMemory({ accounts: [account] }),
-    mailbox as unknown as MailProvider,
-  );
+  const page = openMailPage(createProfileInMemory({ accounts: [account] }), mailbox as unknown as MailAccess);
   await page.listFolders('a');
   const [letter] = await page.list(account, 'INBOX');
   if (!letter) throw new Error('The inbox is empty.');
@@ -115,10 +112,7 @@ test("a change stays visible for two minutes, even if the server's lists are out
   const mailbox = new SimulatedMailbox(account);
   mailbox.add('INBOX', ['план', 'счёт']);
   mailbox.add('Дела');
-  const page = openMailPage(
-    createProfileInMemory({ accounts: [account] }),
-    mailbox as unknown as MailProvider,
-  );
+  const page = openMailPage(createProfileInMemory({ accounts: [account] }), mailbox as unknown as MailAccess);
   await page.listFolders('a');
   const [letter] = await page.list(account, 'INBOX');
   if (!letter) throw new Error('The inbox is empty.');

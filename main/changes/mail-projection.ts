@@ -8,7 +8,7 @@ import {
   newestFirst,
 } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { folderPathFor } from '../mail/mail-folder-roles.ts';
+import { folderPathFor } from '../mail/change/mail-folder-roles.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { confirmedFolder } from './folder-paths.ts';
 import { flagsMatch, messageMatches } from './listing-match.ts';

@@ -6,8 +6,8 @@ import {
   messagePlace,
   type ObservedMessage,
 } from '../../shared/mail/message.ts';
-import { listedMessageId } from '../mail/listed-message-id.ts';
-import { folderPathFor } from '../mail/mail-folder-roles.ts';
+import { folderPathFor } from '../mail/change/mail-folder-roles.ts';
+import { listedMessageId } from '../mail/list/listed-message-id.ts';
 import { DELETED_FOLDER, hasFolder, newPathOf } from './folder-paths.ts';
 import type { FolderJob, MailMutationJob, QueuedMessage } from './mail-mutation.ts';
 import { placeKey } from './message-places.ts';

@@ -6,7 +6,7 @@ import { startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { type Answer, startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { testAccount } from '../../tests/test-account.ts';
-import { createMailService } from '../mail/mail-service.ts';
+import { createMailService } from '../mail/service/mail-service.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
 type Server = Parameters<typeof testAccount>[1];

@@ -2,7 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { samePath } from '../../shared/mail/folder.ts';
 import type { ListPosition } from '../../shared/mail/listing.ts';
 import type { MessagePlace } from '../../shared/mail/message.ts';
-import type { MailProvider } from '../mail/mail-provider.ts';
+import type { MailAccess } from '../mail/access/mail-access.ts';
 import type { FolderChangePlan } from './mail-mutation.ts';
 
 const PAGE_SIZE = 100;
@@ -10,7 +10,7 @@ const PAGE_SIZE = 100;
 const LATER_LETTERS = 400;
 
 /** Checks on the server whether a change whose answer was lost has been carried out. */
-export type ServerCheck = Pick<MailProvider, 'listFolders' | 'listMessages'>;
+export type ServerCheck = Pick<MailAccess, 'listFolders' | 'listMessages'>;
 
 /** Returns true if the server already has the planned folders. */
 export async function isFolderChangeDone(

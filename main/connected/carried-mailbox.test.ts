@@ -15,8 +15,8 @@ import { copyMark } from '../archive/store/copy-mark.ts';
 import type { ExecuteMutation } from '../changes/mail-mutation.ts';
 import { createMailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { jobsOf } from '../changes/queued-jobs.ts';
-import type { ArchiveMailboxWindow, MailProvider } from '../mail/mail-provider.ts';
-import { requireCurrentMethodRef } from '../mail/method-reference.ts';
+import type { ArchiveMailboxWindow, MailAccess } from '../mail/access/mail-access.ts';
+import { requireCurrentMethodRef } from '../mail/access/method-reference.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { carryMailbox } from './carried-mailbox.ts';
 
@@ -71,7 +71,7 @@ async function profileAfter([first, ...others]: MailAccount[], changes: Partial<
   return profile;
 }
 
-async function openArchive(accounts: MailAccount[], server: Partial<MailProvider> = {}) {
+async function openArchive(accounts: MailAccount[], server: Partial<MailAccess> = {}) {
   const profile = await profileAfter(accounts);
   const current = await profile.load();
   const away = async () => {
@@ -83,7 +83,7 @@ async function openArchive(accounts: MailAccount[], server: Partial<MailProvider
     archive: imap.archive,
     gmailArchive: gmail.archive,
     gmail: {} as GmailArchiveSource,
-    remoteMail: new Proxy({} as MailProvider, { get: (_, name: keyof MailProvider) => server[name] ?? away }),
+    remoteMail: new Proxy({} as MailAccess, { get: (_, name: keyof MailAccess) => server[name] ?? away }),
     archiveChanged() {},
   });
 }
@@ -149,17 +149,17 @@ function serverWith(...messages: MessageSummary[]) {
       return consume(Readable.from([Buffer.from('Subject: 2')]), 10);
     },
   };
-  const provider: Partial<MailProvider> = {
+  const server: Partial<MailAccess> = {
     listFolders: async () => [{ path: 'INBOX', name: 'INBOX', specialUse: null }],
     withArchiveMailbox: async (_account, _path, operation) => operation(window),
   };
-  return { provider, downloaded };
+  return { server, downloaded };
 }
 
 test('after the return to a password of its own, only newer letters of a mailbox are downloaded', async () => {
   await storeLetter(managed());
-  const { provider, downloaded } = serverWith(testMessage(1), testMessage(2));
-  const { sync } = await openArchive([managed(), direct()], provider);
+  const { server, downloaded } = serverWith(testMessage(1), testMessage(2));
+  const { sync } = await openArchive([managed(), direct()], server);
   sync.start();
   const present = copyMark(direct());
   await vi.waitUntil(async () => {

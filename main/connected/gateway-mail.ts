@@ -4,21 +4,21 @@ import type { MessageRef } from '../../shared/mail/message.ts';
 import { isRecord, withoutAbsent } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { repeatRead } from '../kit/waiting/repeated-reads.ts';
-import { sourcePreview } from '../mail/letter/source-preview.ts';
-import { MAX_MESSAGE_BYTES } from '../mail/mail-limits.ts';
 import type {
   ArchiveMailboxWindow,
   ListedMessages,
-  MailProvider,
+  MailAccess,
   OutgoingMessage,
-} from '../mail/mail-provider.ts';
+} from '../mail/access/mail-access.ts';
+import { MAX_MESSAGE_BYTES } from '../mail/access/mail-limits.ts';
+import { sourcePreview } from '../mail/letter/source-preview.ts';
 import { recipientLists } from '../mail/smtp/recipients.ts';
 import { invalidResponse } from './cloud-mail-errors.ts';
 import { checkedReply } from './gateway-replies.ts';
 import type { MailboxOperations } from './mailbox-operations.ts';
 
 type Gateway = MailboxOperations['operation'];
-type GatewayMail = Partial<MailProvider>;
+type GatewayMail = Partial<MailAccess>;
 
 /** Operations whose arguments are sent unchanged. */
 const FORWARDED = [
@@ -43,12 +43,12 @@ export function createGatewayMail(ask: Gateway): GatewayMail {
     return checkedReply(account, name, await (READS.test(name) ? repeatRead(once, signal) : once()));
   };
   /** `checkedReply` gives the answers of these operations the program's own form. */
-  const answer = <Name extends keyof MailProvider>(
+  const answer = <Name extends keyof MailAccess>(
     account: MailAccount,
     name: Name,
     args: unknown[],
     signal?: AbortSignal,
-  ) => operation(account, name, args, signal) as ReturnType<MailProvider[Name]>;
+  ) => operation(account, name, args, signal) as ReturnType<MailAccess[Name]>;
   const forwarded = FORWARDED.map((name) => [
     name,
     (account: MailAccount, ...args: unknown[]) => operation(account, name, travelling(args)),

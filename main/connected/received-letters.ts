@@ -8,10 +8,10 @@ import {
   type MessageSummary,
 } from '../../shared/mail/message.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
+import { MAX_LETTER_TEXT, MAX_SUBJECT } from '../mail/access/mail-limits.ts';
 import { shownPerson, shownText } from '../mail/letter/letter-header.ts';
 import { safeFilename } from '../mail/letter/safe-filename.ts';
-import { listedMessageId } from '../mail/listed-message-id.ts';
-import { MAX_LETTER_TEXT, MAX_SUBJECT } from '../mail/mail-limits.ts';
+import { listedMessageId } from '../mail/list/listed-message-id.ts';
 import { flag, members, recordOf, text, texts, wholeNumber } from './reply-values.ts';
 
 function address(value: unknown): MailAddress {

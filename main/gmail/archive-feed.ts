@@ -1,7 +1,7 @@
 import { errorCode } from '../../shared/user-error.ts';
 import type { GmailArchiveSource } from '../archive/gmail/archive-source.ts';
 import { parallelMap } from '../kit/waiting/parallel-map.ts';
-import { MAX_MESSAGE_BYTES } from '../mail/mail-limits.ts';
+import { MAX_MESSAGE_BYTES } from '../mail/access/mail-limits.ts';
 import type { FolderList } from './folder-list.ts';
 import { invalidResponse, letterTooLarge, messageGone } from './gmail-errors.ts';
 import { archiveFolder, folderQuery, folderSummary, inArchiveFolder } from './gmail-folders.ts';

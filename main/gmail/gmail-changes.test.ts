@@ -4,7 +4,7 @@ import { plainLetter } from '../../tests/google-services/gmail-sample-mail.ts';
 import { carryOutChange } from '../../tests/google-services/queued-changes.ts';
 import type { MailMutationJob } from '../changes/mail-mutation.ts';
 import { limitSummaries } from '../changes/queued-summary.ts';
-import type { BatchInput } from '../mail/mail-provider.ts';
+import type { BatchInput } from '../mail/access/mail-access.ts';
 
 /** A mailbox with one letter that has these labels. "Дела" and "Дом" are the user's own. */
 async function withLetter(labels: string[]) {

@@ -1,4 +1,4 @@
-import type { MailProvider } from '../mail/mail-provider.ts';
+import type { MailAccess } from '../mail/access/mail-access.ts';
 import type { FolderList } from './folder-list.ts';
 import { messageGone } from './gmail-errors.ts';
 import type { BeginOperation } from './gmail-operation.ts';
@@ -9,7 +9,7 @@ import { modify } from './modify-labels.ts';
 type Dependencies = { begin: BeginOperation; folders: FolderList };
 
 /** Changes that are sent to Gmail directly. Changes by the user go through the queue and the sync service instead. */
-export function createGmailChanges({ begin, folders }: Dependencies): Pick<MailProvider, 'updateFlags'> {
+export function createGmailChanges({ begin, folders }: Dependencies): Pick<MailAccess, 'updateFlags'> {
   return {
     async updateFlags(account, input, signal) {
       const operation = await begin(account, { signal });

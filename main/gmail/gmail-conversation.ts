@@ -1,6 +1,6 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { ThreadListing } from '../../shared/mail/message.ts';
-import type { AccountMessageRef } from '../mail/mail-provider.ts';
+import type { AccountMessageRef } from '../mail/access/mail-access.ts';
 import type { FolderList } from './folder-list.ts';
 import { invalidResponse, messageGone } from './gmail-errors.ts';
 import { inFolder, messageFolder } from './gmail-folders.ts';

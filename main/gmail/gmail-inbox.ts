@@ -2,7 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { isPauseOver } from '../kit/waiting/pause-over.ts';
 import { isPassingTrouble } from '../kit/waiting/repeated-reads.ts';
-import type { ListingOptions, MessagePage } from '../mail/mail-provider.ts';
+import type { ListingOptions, MessagePage } from '../mail/access/mail-access.ts';
 import type { FolderList } from './folder-list.ts';
 import { invalidResponse, rateLimited } from './gmail-errors.ts';
 import { INBOX } from './gmail-folders.ts';

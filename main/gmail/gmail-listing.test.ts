@@ -4,7 +4,7 @@ import { openGmail } from '../../tests/google-services/gmail-computer.ts';
 import { plainLetter } from '../../tests/google-services/gmail-sample-mail.ts';
 import { refusedFor } from '../../tests/google-services/refusals.ts';
 import { nowAndThen, onlyFor, refused } from '../../tests/stand-ins/plays.ts';
-import type { ListingOptions } from '../mail/mail-provider.ts';
+import type { ListingOptions } from '../mail/access/mail-access.ts';
 
 afterEach(() => {
   vi.useRealTimers();

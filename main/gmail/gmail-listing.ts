@@ -3,7 +3,7 @@ import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { parallelMap } from '../kit/waiting/parallel-map.ts';
 import { isPassingTrouble } from '../kit/waiting/repeated-reads.ts';
-import type { ListedMessages, MailSearch, MessagePage } from '../mail/mail-provider.ts';
+import type { ListedMessages, MailSearch, MessagePage } from '../mail/access/mail-access.ts';
 import type { FolderList } from './folder-list.ts';
 import { invalidResponse } from './gmail-errors.ts';
 import { allMail, folderQuery, type GmailFolder, inArchiveFolder, messageFolder } from './gmail-folders.ts';

@@ -1,10 +1,10 @@
 import { Readable } from 'node:stream';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { errorCode } from '../../shared/user-error.ts';
+import type { AccountMessageRef, MailAccess } from '../mail/access/mail-access.ts';
+import { MAX_MESSAGE_BYTES } from '../mail/access/mail-limits.ts';
 import { readHeader } from '../mail/letter/letter-header.ts';
 import { readArchivedAttachments, readArchivedMessage } from '../mail/letter/stored-letter.ts';
-import { MAX_MESSAGE_BYTES } from '../mail/mail-limits.ts';
-import type { AccountMessageRef, MailProvider } from '../mail/mail-provider.ts';
 import type { FolderList } from './folder-list.ts';
 import type { AskGmail } from './gmail-client.ts';
 import { invalidResponse, letterTooLarge, messageGone } from './gmail-errors.ts';
@@ -43,7 +43,7 @@ type Dependencies = { begin: BeginOperation; folders: FolderList };
 export function createGmailReading({
   begin,
   folders,
-}: Dependencies): Pick<MailProvider, 'readMessage' | 'readAttachments' | 'withRawMessages'> {
+}: Dependencies): Pick<MailAccess, 'readMessage' | 'readAttachments' | 'withRawMessages'> {
   async function rawMessage(
     operation: GmailOperation,
     ref: AccountMessageRef,

@@ -1,4 +1,4 @@
-import type { AccountMessageRef } from '../mail/mail-provider.ts';
+import type { AccountMessageRef } from '../mail/access/mail-access.ts';
 import type { FolderList } from './folder-list.ts';
 import { messageGone, staleMailbox } from './gmail-errors.ts';
 import { type GmailFolder, inFolder } from './gmail-folders.ts';

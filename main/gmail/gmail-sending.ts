@@ -5,7 +5,7 @@ import type { DeliveryResult } from '../../shared/compose/draft.ts';
 import { matches } from '../../shared/text.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { wasNeverConnected } from '../kit/unreached-server.ts';
-import { MAX_MESSAGE_BYTES } from '../mail/mail-limits.ts';
+import { MAX_MESSAGE_BYTES } from '../mail/access/mail-limits.ts';
 import type { OutgoingLetter } from '../mail/smtp/outgoing-letter.ts';
 import { UnconfirmedDelivery } from '../mail/smtp/smtp-send-error.ts';
 import type { AskGmail } from './gmail-client.ts';

@@ -9,7 +9,7 @@ import { openMailPage } from '../../tests/mail-page.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { createLocalArchive } from '../archive/local-archive.ts';
 import type { MutationResult } from '../changes/mail-mutation.ts';
-import type { MailProvider } from '../mail/mail-provider.ts';
+import type { MailAccess } from '../mail/access/mail-access.ts';
 import { createMailboxRoutes } from '../mailbox/mailbox-route.ts';
 
 const OWN = ['Дела', 'Дом'];
@@ -58,7 +58,7 @@ async function openPage(letters: readonly string[][]) {
   });
   localArchive.sync.start();
   await wholeCopy(localArchive.sync);
-  const page = openMailPage(store, {} as MailProvider, { ...routes, localArchive });
+  const page = openMailPage(store, {} as MailAccess, { ...routes, localArchive });
   return {
     ...{ page, account, mailbox },
     labels: () =>

@@ -1,7 +1,7 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { joinTables } from '../kit/join-tables.ts';
-import type { MailProvider } from '../mail/mail-provider.ts';
+import type { MailAccess } from '../mail/access/mail-access.ts';
 import type { OutgoingLetter } from '../mail/smtp/outgoing-letter.ts';
 import { createArchiveFeed } from './archive-feed.ts';
 import { createFolderList } from './folder-list.ts';
@@ -19,7 +19,7 @@ import { sendRawMessage } from './gmail-sending.ts';
 import { inboxNotificationPage } from './notification-page.ts';
 
 type Listing = Pick<
-  MailProvider,
+  MailAccess,
   | 'testConnection'
   | 'listThread'
   | 'inboxNotificationPage'

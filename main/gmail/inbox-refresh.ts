@@ -1,6 +1,6 @@
 import type { MessageSummary, ObservedMessage } from '../../shared/mail/message.ts';
 import { parallelMap } from '../kit/waiting/parallel-map.ts';
-import type { MessagePage } from '../mail/mail-provider.ts';
+import type { MessagePage } from '../mail/access/mail-access.ts';
 import { invalidResponse } from './gmail-errors.ts';
 import { INBOX, inArchiveFolder } from './gmail-folders.ts';
 import { historyPage } from './gmail-history.ts';

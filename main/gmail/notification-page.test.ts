@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { openGmail } from '../../tests/google-services/gmail-computer.ts';
 import { plainLetter } from '../../tests/google-services/gmail-sample-mail.ts';
-import type { InboxPosition } from '../mail/mail-provider.ts';
+import type { InboxPosition } from '../mail/access/mail-access.ts';
 
 test('new mail is reported once, in pages, whatever part of the position is lost', async () => {
   const { google, mailbox, mail, account } = openGmail();

@@ -2,7 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { matches } from '../../shared/text.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { parallelMap } from '../kit/waiting/parallel-map.ts';
-import type { InboxNotificationPage, InboxPosition } from '../mail/mail-provider.ts';
+import type { InboxNotificationPage, InboxPosition } from '../mail/access/mail-access.ts';
 import { INBOX, inArchiveFolder } from './gmail-folders.ts';
 import { changesOf, currentHistory, nextArchivePage, readHistory } from './gmail-history.ts';
 import { type GmailMessage, getMetadata, METADATA_AT_ONCE, messageSummary } from './gmail-message.ts';

@@ -1,5 +1,5 @@
 import type { JsonRecord } from '../../shared/records.ts';
-import { MAX_MESSAGE_BYTES } from '../mail/mail-limits.ts';
+import { MAX_MESSAGE_BYTES } from '../mail/access/mail-limits.ts';
 import { invalidResponse, letterTooLarge } from './gmail-errors.ts';
 import { parseReply } from './gmail-replies.ts';
 

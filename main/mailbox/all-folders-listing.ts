@@ -3,7 +3,7 @@ import { type CursorListing, folderScope, type ListPosition } from '../../shared
 import type { JsonRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { mailError } from '../kit/mail-error.ts';
-import type { FolderPage, FolderPages } from '../mail/mail-provider.ts';
+import type { FolderPage, FolderPages } from '../mail/access/mail-access.ts';
 import { accountPosition } from './listing-query.ts';
 import {
   addFailure,

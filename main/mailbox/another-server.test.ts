@@ -7,9 +7,9 @@ import { hasCourier, startCourier } from '../../tests/mail-servers/courier.ts';
 import { startSmtp } from '../../tests/mail-servers/smtp.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { testAccount } from '../../tests/test-account.ts';
-import { withClient } from '../mail/mail-connection.ts';
-import { createMailService } from '../mail/mail-service.ts';
-import { mailServiceContext } from '../mail/mail-service-context.ts';
+import { withClient } from '../mail/service/mail-connection.ts';
+import { createMailService } from '../mail/service/mail-service.ts';
+import { mailServiceContext } from '../mail/service/mail-service-context.ts';
 
 const accountId = 'anna';
 const refOf = (message: MessageSummary | undefined) => {

@@ -16,8 +16,8 @@ import { findAccount } from '../accounts/stored-account.ts';
 import type { MailArchiveView } from '../archive/view/mail-archive-view.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { saveFile } from '../kit/files/save-file.ts';
-import type { MailProvider } from '../mail/mail-provider.ts';
-import { requireCurrentMethodRef } from '../mail/method-reference.ts';
+import type { MailAccess } from '../mail/access/mail-access.ts';
+import { requireCurrentMethodRef } from '../mail/access/method-reference.ts';
 import type { QueuedProfileStore } from '../profile/profile-store.ts';
 import type { FileDialogs } from '../shell/desktop-shell.ts';
 import { attachmentPreview, mediaType } from './attachment-preview.ts';
@@ -33,7 +33,7 @@ export type CalendarImport = { importBuffer(content: Uint8Array): Promise<Calend
 type Dependencies = Pick<QueuedProfileStore, 'load' | 'serializeWrites'> & {
   /** Uses the local archive if possible. */
   mail: Pick<MailArchiveView, 'readAttachment' | 'withLocalAttachment'>;
-  remoteMail: Pick<MailProvider, 'readAttachments'>;
+  remoteMail: Pick<MailAccess, 'readAttachments'>;
   queue: Pick<MailMutationQueue, 'placeOnServer'>;
   dialogs: Pick<FileDialogs, 'save'>;
   calendar: CalendarImport;

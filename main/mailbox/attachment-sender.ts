@@ -4,7 +4,7 @@ import { isRecord } from '../../shared/records.ts';
 import { mailboxBinding } from '../accounts/mailbox-identity.ts';
 import { findAccount } from '../accounts/stored-account.ts';
 import { sameJson } from '../kit/input/json-document.ts';
-import { requireCurrentMethodRef, staleMethodRef } from '../mail/method-reference.ts';
+import { requireCurrentMethodRef, staleMethodRef } from '../mail/access/method-reference.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 
 /**

@@ -12,9 +12,9 @@ import type { MessageJobOptions } from '../changes/mail-mutation.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { isProvisional } from '../changes/numbering.ts';
 import { fullSummary } from '../changes/queued-summary.ts';
-import { folderPathFor, moveTargets } from '../mail/mail-folder-roles.ts';
-import type { BatchInput, BatchResult } from '../mail/mail-provider.ts';
-import { requireCurrentMethodRef } from '../mail/method-reference.ts';
+import type { BatchInput, BatchResult } from '../mail/access/mail-access.ts';
+import { requireCurrentMethodRef } from '../mail/access/method-reference.ts';
+import { folderPathFor, moveTargets } from '../mail/change/mail-folder-roles.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import { isVersionedRef } from './message-reference.ts';
 

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { CursorListing, ListCursor, MailListQuery } from '../../shared/mail/listing.ts';
 import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
-import { createMailService } from '../mail/mail-service.ts';
+import { createMailService } from '../mail/service/mail-service.ts';
 import { listCursorPage } from './cursor-page.ts';
 
 const users = ['anna', 'boris', 'vera'].map((name) => ({ email: `${name}@velmora.test`, password: 'p' }));

@@ -10,7 +10,7 @@ import {
 } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { testMessage } from '../../tests/test-message.ts';
-import type { AcrossFoldersOptions, ListingOptions, MessagePage } from '../mail/mail-provider.ts';
+import type { AcrossFoldersOptions, ListingOptions, MessagePage } from '../mail/access/mail-access.ts';
 import { listCursorPage } from './cursor-page.ts';
 import type { ListingMail } from './merged-listing.ts';
 import { listOffsetPage } from './offset-page.ts';

@@ -3,7 +3,7 @@ import { type CursorListing, type MailListQuery, newestFirst } from '../../share
 import type { MessageRef } from '../../shared/mail/message.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
-import type { MessagePage } from '../mail/mail-provider.ts';
+import type { MessagePage } from '../mail/access/mail-access.ts';
 import { listAllFolderPages } from './all-folders-listing.ts';
 import {
   accountPosition,

@@ -4,7 +4,7 @@ import { searchDay } from '../../shared/mail/search-day.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { isIdentifier, isLine, matches } from '../../shared/text.ts';
 import { UserError } from '../../shared/user-error.ts';
-import type { MailSearch } from '../mail/mail-provider.ts';
+import type { MailSearch } from '../mail/access/mail-access.ts';
 import { validMessageRef } from './message-reference.ts';
 
 const DAY_MS = 86_400_000;

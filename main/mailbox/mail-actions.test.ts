@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MailAction } from '../../shared/mail/listing.ts';
-import type { BatchInput, BatchResult } from '../mail/mail-provider.ts';
+import type { BatchInput, BatchResult } from '../mail/access/mail-access.ts';
 import { applyMailActions } from './mail-actions.ts';
 
 const inbox = { accountId: 'a', folder: 'INBOX', uidValidity: '7' };

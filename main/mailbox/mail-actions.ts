@@ -4,8 +4,8 @@ import { isFolderPath, type MutationSummary, messagePlace } from '../../shared/m
 import { matches } from '../../shared/text.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { mailError } from '../kit/mail-error.ts';
-import type { BatchInput, BatchResult } from '../mail/mail-provider.ts';
-import { withMethodEpoch } from '../mail/method-reference.ts';
+import type { BatchInput, BatchResult } from '../mail/access/mail-access.ts';
+import { withMethodEpoch } from '../mail/access/method-reference.ts';
 import { validMessageRef } from './message-reference.ts';
 
 const ACTIONS = /^(?:read|unread|star|unstar|archive|trash|spam|move)$/;

@@ -5,8 +5,8 @@ import { UserError } from '../../shared/user-error.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { testMessage } from '../../tests/test-message.ts';
 import type { MailMutationJob } from '../changes/mail-mutation.ts';
-import type { MailProvider } from '../mail/mail-provider.ts';
-import { mailProviderThrough } from '../mail/mail-provider-through.ts';
+import type { MailAccess } from '../mail/access/mail-access.ts';
+import { mailAccessThrough } from '../mail/access/mail-access-through.ts';
 import { attachmentSender } from './attachment-sender.ts';
 import { createChangeExecution } from './change-execution.ts';
 import { createMailboxRoutes } from './mailbox-route.ts';
@@ -29,8 +29,8 @@ const letter = { to: 'boris@mail.example', subject: 'Смета' };
 const { signal } = new AbortController();
 
 /** Returns a provider whose answers contain its name. */
-const named = (name: string): MailProvider =>
-  mailProviderThrough(async () => ({ messages: [{ accountId: 'a', folder: name, uid: 1 }] }));
+const named = (name: string): MailAccess =>
+  mailAccessThrough(async () => ({ messages: [{ accountId: 'a', folder: name, uid: 1 }] }));
 
 /** All providers that can serve a mailbox. `calls` records the calls to the sync service, the sign-ins and Gmail. */
 function openRoutes(profile = createProfileInMemory()) {

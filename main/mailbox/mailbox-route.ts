@@ -8,13 +8,17 @@ import type {
   MutationResult,
 } from '../changes/mail-mutation.ts';
 import { derivedUuid } from '../kit/derived-uuid.ts';
-import type { MailProvider } from '../mail/mail-provider.ts';
-import { type AskMail, mailProviderThrough, perform } from '../mail/mail-provider-through.ts';
-import type { MailService } from '../mail/mail-service.ts';
-import type { MailServiceContext } from '../mail/mail-service-context.ts';
-import { guardLiveMailOperation, staleMethodRef, stampLiveMailResult } from '../mail/method-reference.ts';
+import type { MailAccess } from '../mail/access/mail-access.ts';
+import { type AskMail, mailAccessThrough, perform } from '../mail/access/mail-access-through.ts';
+import {
+  guardLiveMailOperation,
+  staleMethodRef,
+  stampLiveMailResult,
+} from '../mail/access/method-reference.ts';
+import { type OnArrival, watchArrivals } from '../mail/list/watch-arrivals.ts';
+import type { MailService } from '../mail/service/mail-service.ts';
+import type { MailServiceContext } from '../mail/service/mail-service-context.ts';
 import type { OutgoingLetter } from '../mail/smtp/outgoing-letter.ts';
-import { type OnArrival, watchArrivals } from '../mail/watch-arrivals.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 
 /** The connection to a mailbox: its mail operations, its queued changes and its access tokens. */
@@ -36,7 +40,7 @@ type TokenSource = {
   refuseToken(account: MailAccount, token: string): Promise<void>;
 };
 /** Missing operations are rejected. */
-type GmailMail = Partial<MailProvider> & {
+type GmailMail = Partial<MailAccess> & {
   noteAccessFailure(account: MailAccount, failure: unknown): Promise<void>;
   sendRawMessage(account: MailAccount, letter: OutgoingLetter): Promise<DeliveryResult>;
   /** Converts a queued change to label changes, and passes on each `part`. */
@@ -68,7 +72,7 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   /** The sync service, for mailboxes that it signs in to. */
   cloudMail: SyncService;
   /** The sync service's own operations for its Yandex and IMAP mailboxes. Missing ones are rejected. */
-  gatewayMail: Partial<MailProvider>;
+  gatewayMail: Partial<MailAccess>;
   /** Gmail mailboxes connected through the sync service. */
   gmailMail: () => Promise<GmailMail>;
   onArrival: OnArrival;
@@ -76,7 +80,7 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
 
 export type MailboxRoutes = {
   mailboxRoute: (account: MailAccount) => MailboxRoute;
-  remoteMail: MailProvider;
+  remoteMail: MailAccess;
   /** Fails if changes can't reach the account at present: no connection, a refused sign-in or no sync service. */
   requireAnswer: (account: MailAccount) => Promise<unknown>;
 };
@@ -90,7 +94,7 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
     const answer = await mailboxRoute(account).ask(account, operation, args);
     return stampLiveMailResult(account, operation, answer);
   };
-  const remoteMail = watchArrivals(mailProviderThrough(ask), onArrival);
+  const remoteMail = watchArrivals(mailAccessThrough(ask), onArrival);
 
   const directMail = dependencies.directMail({
     getAccessToken: (account: OAuthAccount) => mailboxRoute(account).getAccessToken(account),

@@ -7,8 +7,8 @@ import { createMailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { unmovedMessages } from '../changes/mail-projection.ts';
 import { joinTables } from '../kit/join-tables.ts';
 import { mailError } from '../kit/mail-error.ts';
+import type { BatchInput, BatchResult, MailAccess } from '../mail/access/mail-access.ts';
 import { createExternalImageLoader } from '../mail/letter/external-images.ts';
-import type { BatchInput, BatchResult, MailProvider } from '../mail/mail-provider.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { QueuedProfileStore } from '../profile/profile-store.ts';
 import type { FileDialogs } from '../shell/desktop-shell.ts';
@@ -44,7 +44,7 @@ type Dependencies = MailboxRoutes & {
 };
 
 /** The mail operations for notifications and rules. */
-export type NotificationMail = Pick<MailProvider, 'inboxNotificationPage'> & {
+export type NotificationMail = Pick<MailAccess, 'inboxNotificationPage'> & {
   /** Leaves out letters that the user has just moved: away, or back to the inbox. No notification or rule concerns them. */
   unmovedLetters(account: MailAccount, letters: readonly MessageSummary[]): Promise<MessageSummary[]>;
   /** Returns which of these letters were in the mailbox before and were only moved back to the inbox. */
@@ -138,7 +138,7 @@ export function createMailbox(dependencies: Dependencies) {
     },
   };
   /** Reads the attachments of a listed letter, for forwarding. */
-  const readAttachments: MailProvider['readAttachments'] = async (account, ref, ...rest) => {
+  const readAttachments: MailAccess['readAttachments'] = async (account, ref, ...rest) => {
     const place = queue.placeOnServer(await load(), account, ref);
     return mail.readAttachments(account, { ...ref, ...place }, ...rest);
   };

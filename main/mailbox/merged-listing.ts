@@ -4,7 +4,7 @@ import type { JsonRecord } from '../../shared/records.ts';
 import type { ListSource } from '../archive/view/archive-listing.ts';
 import type { MailArchiveView } from '../archive/view/mail-archive-view.ts';
 import { mailError } from '../kit/mail-error.ts';
-import type { ListedMessages, MessagePage } from '../mail/mail-provider.ts';
+import type { ListedMessages, MessagePage } from '../mail/access/mail-access.ts';
 
 export type ListingMail = Pick<MailArchiveView, 'listMessages' | 'listAcrossFolders'>;
 

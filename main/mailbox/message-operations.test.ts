@@ -6,7 +6,7 @@ import { openMailPage } from '../../tests/mail-page.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { SimulatedMailbox } from '../../tests/simulated-mailbox.ts';
 import { testAccount } from '../../tests/test-account.ts';
-import type { MailProvider } from '../mail/mail-provider.ts';
+import type { MailAccess } from '../mail/access/mail-access.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
 const account = { ...testAccount(user, { host: 'localhost', port: 993 }), id: 'a' };
@@ -16,7 +16,7 @@ function openMailbox(others: Parameters<typeof openMailPage>[2] = {}) {
   const mailbox = new SimulatedMailbox(account);
   mailbox.takesChanges = false;
   const store = createProfileInMemory({ accounts: [account] });
-  const page = openMailPage(store, mailbox as unknown as MailProvider, others);
+  const page = openMailPage(store, mailbox as unknown as MailAccess, others);
   async function goOnline() {
     mailbox.takesChanges = true;
     page.queue.serverAnswered(account);
@@ -76,7 +76,7 @@ test('a new list cancels the previous one at once, also on its server', async ()
   mailbox.add('INBOX', ['первое']);
   const given: (AbortSignal | undefined)[] = [];
   const { listMessages } = mailbox;
-  mailbox.listMessages = async (...[account, options, signal]: Parameters<MailProvider['listMessages']>) => {
+  mailbox.listMessages = async (...[account, options, signal]: Parameters<MailAccess['listMessages']>) => {
     given.push(signal);
     return options.search?.query ? new Promise(() => {}) : listMessages.call(mailbox, account, options);
   };
@@ -282,7 +282,7 @@ test('a letter is shown before its offline copy is stored', async () => {
       return new Promise<void>(() => {});
     },
   };
-  const page = openMailPage(store, mailbox as unknown as MailProvider, { offlineMail });
+  const page = openMailPage(store, mailbox as unknown as MailAccess, { offlineMail });
   const [listed] = await page.list(account, 'INBOX');
   if (!listed) throw new Error('The inbox is empty');
   expect(await page.readMessage(refOf(listed))).toMatchObject({ subject: 'Счёт' });

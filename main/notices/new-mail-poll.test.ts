@@ -5,7 +5,7 @@ import type { MailRule, MailRuleOutcome } from '../../shared/rules/mail-rule.ts'
 import { testMessage } from '../../tests/test-message.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
 import type { JobEnd } from '../changes/mail-mutation.ts';
-import type { BatchInput, InboxPosition } from '../mail/mail-provider.ts';
+import type { BatchInput, InboxPosition } from '../mail/access/mail-access.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { createNotificationPoll } from './new-mail-poll.ts';
 

@@ -11,7 +11,7 @@ import { mailError } from '../kit/mail-error.ts';
 import { refusalOf } from '../kit/mail-refusal.ts';
 import { isPauseOver } from '../kit/waiting/pause-over.ts';
 import { createSerialQueue } from '../kit/waiting/serial-queue.ts';
-import type { InboxNotificationPage, InboxPosition } from '../mail/mail-provider.ts';
+import type { InboxNotificationPage, InboxPosition } from '../mail/access/mail-access.ts';
 import type { NotificationMail } from '../mailbox/mailbox.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { applyInboxRules, createRuleTally, type RuleTally } from '../rules/inbox-rules.ts';

@@ -6,7 +6,7 @@ import { validMailReminderId } from '../../shared/reminders/reminder-checks.ts';
 import { mailReminderError } from '../../shared/reminders/reminder-errors.ts';
 import { reminderMailbox } from '../accounts/mailbox-identity.ts';
 import { remindersOf, type StoredReminder } from '../changes/reminder-places.ts';
-import { withMethodEpoch } from '../mail/method-reference.ts';
+import { withMethodEpoch } from '../mail/access/method-reference.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 
 type LocalLocator = StoredReminder['locator'];

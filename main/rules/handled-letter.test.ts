@@ -3,7 +3,7 @@ import { openMailPage } from '../../tests/mail-page.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { SimulatedMailbox } from '../../tests/simulated-mailbox.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
-import type { InboxPosition, MailProvider } from '../mail/mail-provider.ts';
+import type { InboxPosition, MailAccess } from '../mail/access/mail-access.ts';
 import { createNotificationPoll } from '../notices/new-mail-poll.ts';
 
 /** A program with a rule that moves all letters to "Покупки". */
@@ -34,10 +34,7 @@ async function openWithRule(...letters: string[]) {
     return memory.mutate(...change);
   };
   const store = { ...memory, mutate };
-  const page = openMailPage(
-    store,
-    Object.assign(server, { inboxNotificationPage }) as unknown as MailProvider,
-  );
+  const page = openMailPage(store, Object.assign(server, { inboxNotificationPage }) as unknown as MailAccess);
   const poll = createNotificationPoll({
     readState: store.load,
     mail: page.notificationMail,

@@ -7,7 +7,7 @@ import '../../tests/quick-pass-phrases.ts';
 import { createSyncComputer } from '../../tests/sync-computer.ts';
 import { createSyncService } from '../../tests/sync-service/sync-service.ts';
 import { testAccount } from '../../tests/test-account.ts';
-import { createMailService } from '../mail/mail-service.ts';
+import { createMailService } from '../mail/service/mail-service.ts';
 import { createRenamedFolders } from './renamed-folder.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };

@@ -3,7 +3,7 @@ import { openMailPage } from '../../tests/mail-page.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { SimulatedMailbox } from '../../tests/simulated-mailbox.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
-import type { BatchInput, MailProvider } from '../mail/mail-provider.ts';
+import type { BatchInput, MailAccess } from '../mail/access/mail-access.ts';
 
 test("after a rule's move, copies made by another computer's rule at the same moment are looked for", async () => {
   const account = validateAccount({ id: 'a', provider: 'mailru', email: 'a@mail.ru', password: 'x' });
@@ -12,7 +12,7 @@ test("after a rule's move, copies made by another computer's rule at the same mo
   server.add('Дела');
   const move = vi.spyOn(server, 'batchMessages');
   const profile = createProfileInMemory({ accounts: [account] });
-  const { notificationMail } = openMailPage(profile, server as unknown as MailProvider);
+  const { notificationMail } = openMailPage(profile, server as unknown as MailAccess);
   const batch: BatchInput = {
     folder: 'INBOX',
     uidValidity: '1',

@@ -1,5 +1,5 @@
 import type { CarryMailbox } from '../accounts/released-mailbox.ts';
-import type { MailProvider } from '../mail/mail-provider.ts';
+import type { MailAccess } from '../mail/access/mail-access.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { FileDialogs, OpenAddress } from '../shell/desktop-shell.ts';
 import type { ChooseSignIn } from './server-copy/sign-in-choice.ts';
@@ -10,7 +10,7 @@ import type { SessionKeeper } from './session/session-keeper.ts';
 export type AccountSyncSurroundings = Pick<ProfileStore, 'load' | 'mutate'> & {
   dialogs: FileDialogs;
   openExternal: OpenAddress;
-  testConnection: MailProvider['testConnection'];
+  testConnection: MailAccess['testConnection'];
   carryMailbox: CarryMailbox;
   refreshConnectedMail(options?: { refreshSharedSettings?: boolean }): Promise<void>;
   settingsChanged(sections: string[]): void;

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { createMailService } from '../../main/mail/mail-service.ts';
+import { createMailService } from '../../main/mail/service/mail-service.ts';
 import { namedServers } from '../../tools/sandbox/mail-names.ts';
 import { syncAccount } from '../../tools/sandbox/sync-account.ts';
 import { isWholeCopy } from '../archive/whole-copy.ts';

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { createMailService } from '../../main/mail/mail-service.ts';
+import { createMailService } from '../../main/mail/service/mail-service.ts';
 import { isWholeCopy } from '../archive/whole-copy.ts';
 import { startFileDialogs } from '../desktop/file-dialog.ts';
 import { sampleAccounts } from '../sample-mail/mailboxes.ts';

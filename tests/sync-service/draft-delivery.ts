@@ -1,4 +1,4 @@
-import { createMailService } from '../../main/mail/mail-service.ts';
+import { createMailService } from '../../main/mail/service/mail-service.ts';
 import { UnconfirmedDelivery } from '../../main/mail/smtp/smtp-send-error.ts';
 import type { PasswordAccount } from '../../shared/accounts/account.ts';
 import {

@@ -3,10 +3,10 @@ import type {
   AcrossFoldersOptions,
   ArchiveMailboxWindow,
   ListingOptions,
-  MailProvider,
+  MailAccess,
   MailSearch,
   OutgoingMessage,
-} from '../../main/mail/mail-provider.ts';
+} from '../../main/mail/access/mail-access.ts';
 import type { PasswordAccount } from '../../shared/accounts/account.ts';
 import type { ListPosition } from '../../shared/mail/listing.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
@@ -45,11 +45,11 @@ const PASSED_ON = new Set([
   'MAIL_SMTP_SEND',
 ]);
 
-type Operation = (mail: MailProvider, account: PasswordAccount, ...args: never[]) => Promise<unknown>;
+type Operation = (mail: MailAccess, account: PasswordAccount, ...args: never[]) => Promise<unknown>;
 
 /** Passes an operation on unchanged, with this many arguments. JSON has null for a missing one. */
 const same =
-  (name: keyof MailProvider, count: number): Operation =>
+  (name: keyof MailAccess, count: number): Operation =>
   (mail, account, ...args) => {
     if (args.length > count) throw new MalformedRequest(`${name} takes ${count} arguments`);
     const perform = mail[name] as (...input: unknown[]) => Promise<unknown>;
@@ -59,7 +59,7 @@ const same =
 /** Passes on a request about a folder if the client knows its present UIDVALIDITY. */
 const inWindow =
   <Args extends unknown[]>(ask: (window: ArchiveMailboxWindow, ...args: Args) => Promise<unknown>) =>
-  (mail: MailProvider, account: PasswordAccount, path: string, uidValidity: string, ...args: Args) =>
+  (mail: MailAccess, account: PasswordAccount, path: string, uidValidity: string, ...args: Args) =>
     mail.withArchiveMailbox(account, path, (window) => {
       if (uidValidity !== window.uidValidity) throw new Refusal(409, 'ARCHIVE_UIDVALIDITY');
       return ask(window, ...args);
@@ -201,7 +201,7 @@ type Travelling = Omit<OutgoingMessage, 'attachments'> & {
 };
 
 /** Sends a letter and stores the copy in the Sent folder, because the client only learns about the delivery. */
-export async function sendThrough(mail: MailProvider, account: PasswordAccount, input: Travelling) {
+export async function sendThrough(mail: MailAccess, account: PasswordAccount, input: Travelling) {
   checkRecipients(input);
   const { displayName = account.displayName, attachments = [], ...message } = input;
   const files = attachments.map(({ contentBase64, ...file }) => {

@@ -1,4 +1,4 @@
-import type { InboxPosition } from '../../main/mail/mail-provider.ts';
+import type { InboxPosition } from '../../main/mail/access/mail-access.ts';
 import { applyInboxRules, createRuleTally } from '../../main/rules/inbox-rules.ts';
 import { type MailRule, type MailRuleOutcome, mailRules } from '../../shared/rules/mail-rule.ts';
 import {

@@ -1,7 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto';
 import type { MailServers } from '../../main/accounts/sign-in-servers.ts';
-import type { MailProvider } from '../../main/mail/mail-provider.ts';
-import { createMailService } from '../../main/mail/mail-service.ts';
+import type { MailAccess } from '../../main/mail/access/mail-access.ts';
+import { createMailService } from '../../main/mail/service/mail-service.ts';
 import type { PasswordAccount } from '../../shared/accounts/account.ts';
 import { isRecord } from '../../shared/records.ts';
 import { errorCode } from '../../shared/user-error.ts';
@@ -28,7 +28,7 @@ export type MailSettings = {
   /** The existing mailboxes by address, with their real servers. */
   mailboxes: Map<string, PasswordAccount>;
   /** Carries out mail operations in these mailboxes. */
-  mail: MailProvider;
+  mail: MailAccess;
   lendToken: (email: string) => TokenGrant;
   /** Carries out a queued change at Gmail and returns its result. */
   changeGmail: (email: string, operation: string, input: object) => unknown;

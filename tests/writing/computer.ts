@@ -4,7 +4,7 @@ import { createDraftStorage } from '../../main/compose/shared-drafts/draft-stora
 import { createKeepLetters } from '../../main/compose/shared-drafts/keep-letters.ts';
 import { createConnectedOperations } from '../../main/connected/connected-operations.ts';
 import { createGatewayMail } from '../../main/connected/gateway-mail.ts';
-import { createMailService } from '../../main/mail/mail-service.ts';
+import { createMailService } from '../../main/mail/service/mail-service.ts';
 import { createMailboxRoutes } from '../../main/mailbox/mailbox-route.ts';
 import { membersOf, type ProfileDocument } from '../../main/profile/profile-document.ts';
 import { createWriting } from '../../main/writing.ts';

@@ -1,7 +1,7 @@
 import { buffer, text } from 'node:stream/consumers';
 import type { ImapClient } from '../../main/mail/imap/imap-client.ts';
-import type { MailServiceContext } from '../../main/mail/mail-service-context.ts';
-import type { SmtpTransport } from '../../main/mail/smtp/smtp-connection.ts';
+import type { MailServiceContext } from '../../main/mail/service/mail-service-context.ts';
+import type { SmtpTransport } from '../../main/mail/smtp/smtp-transport.ts';
 import { networkFailure } from '../stand-ins/plays.ts';
 
 /** The server's reaction to the next letter. */

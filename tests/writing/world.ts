@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { vi } from 'vitest';
-import { createMailService } from '../../main/mail/mail-service.ts';
+import { createMailService } from '../../main/mail/service/mail-service.ts';
 import { deriveSyncCredentials } from '../../main/sync/session/sync-password.ts';
 import { connectMailbox } from '../sync-service/connections.ts';
 import { keyState } from '../sync-service/data-key.ts';

@@ -7,8 +7,8 @@ import {
 } from '../../main/archive/download/mail-archive-sync.ts';
 import type { MailArchive } from '../../main/archive/store/mail-archive.ts';
 import { createMailArchiveView } from '../../main/archive/view/mail-archive-view.ts';
-import type { MailProvider } from '../../main/mail/mail-provider.ts';
-import { createMailService } from '../../main/mail/mail-service.ts';
+import type { MailAccess } from '../../main/mail/access/mail-access.ts';
+import { createMailService } from '../../main/mail/service/mail-service.ts';
 import { openTestArchive } from '../../tests/archive/test-archive.ts';
 import { isWholeCopy } from '../../tests/archive/whole-copy.ts';
 import { longestPause } from '../../tests/longest-pause.ts';
@@ -62,7 +62,7 @@ export async function archiveDownload(): Promise<Measurement[]> {
   const view = createMailArchiveView({
     archive,
     sync,
-    remoteMail: {} as MailProvider,
+    remoteMail: {} as MailAccess,
     loadPaused: async () => false,
     onChange() {},
   });

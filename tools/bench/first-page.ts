@@ -1,9 +1,9 @@
 import { once } from 'node:events';
 import { setTimeout as pause } from 'node:timers/promises';
 import { connect } from 'node:tls';
-import { PREVIEW_BYTES } from '../../main/mail/mail-limits.ts';
-import { createMailService } from '../../main/mail/mail-service.ts';
-import { SUMMARY_ITEMS } from '../../main/mail/message-summary.ts';
+import { PREVIEW_BYTES } from '../../main/mail/access/mail-limits.ts';
+import { SUMMARY_ITEMS } from '../../main/mail/list/message-summary.ts';
+import { createMailService } from '../../main/mail/service/mail-service.ts';
 import { type Dovecot, type MailUser, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { testAccount } from '../../tests/test-account.ts';
 import { duration } from './duration.ts';

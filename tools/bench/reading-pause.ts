@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { createMailService } from '../../main/mail/mail-service.ts';
+import { createMailService } from '../../main/mail/service/mail-service.ts';
 import { longestPause } from '../../tests/longest-pause.ts';
 import { startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { testAccount } from '../../tests/test-account.ts';

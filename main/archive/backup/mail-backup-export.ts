@@ -7,7 +7,7 @@ import type { MessageRef } from '../../../shared/mail/message.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { moveOver, removeFile } from '../../kit/files/held-files.ts';
 import { passphraseKey } from '../../kit/sealing/passphrase-key.ts';
-import { MAX_MESSAGE_BYTES } from '../../mail/mail-limits.ts';
+import { MAX_MESSAGE_BYTES } from '../../mail/access/mail-limits.ts';
 import type { MailArchiveView } from '../view/mail-archive-view.ts';
 import { requireSpace } from './mail-backup-disk.ts';
 import {

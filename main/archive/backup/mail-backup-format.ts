@@ -4,7 +4,7 @@ import { isFolderPath, isUid } from '../../../shared/mail/message.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { isLine } from '../../../shared/text.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { MAX_MESSAGE_BYTES } from '../../mail/mail-limits.ts';
+import { MAX_MESSAGE_BYTES } from '../../mail/access/mail-limits.ts';
 
 /*
  * A backup is a header and one frame for each message.

@@ -1,7 +1,7 @@
 import { isInbox } from '../../../shared/mail/folder.ts';
 import type { FolderJob } from '../../changes/mail-mutation.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
-import type { ListedFolder, ListedVersion } from '../../mail/mail-provider.ts';
+import type { ListedFolder, ListedVersion } from '../../mail/access/mail-access.ts';
 import { type DownloadJob, newDownloadJob } from './download-scheduler.ts';
 
 /** Reads the folder list of an account or, with `path`, does one step in a folder. */

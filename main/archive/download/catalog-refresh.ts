@@ -2,7 +2,7 @@ import { isManagedImap, type MailAccount } from '../../../shared/accounts/accoun
 import { UserError } from '../../../shared/user-error.ts';
 import { matchesMailboxIdentity } from '../../accounts/mailbox-identity.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
-import type { MailProvider } from '../../mail/mail-provider.ts';
+import type { MailAccess } from '../../mail/access/mail-access.ts';
 import { archiveMethodChanged, copyMark } from '../store/copy-mark.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
 import type { ArchiveJobs } from './archive-jobs.ts';
@@ -11,7 +11,7 @@ import { retainedImapArchiveProblem } from './retained-archive.ts';
 
 type Dependencies = {
   archive: MailArchive;
-  mail: Pick<MailProvider, 'listFolders'>;
+  mail: Pick<MailAccess, 'listFolders'>;
   jobs: ArchiveJobs;
   onChange: () => void;
 };

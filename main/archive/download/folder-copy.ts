@@ -1,7 +1,7 @@
 import { pipeline, type Readable, Transform } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { errorCode } from '../../../shared/user-error.ts';
-import type { ArchiveMailboxWindow, ArchiveSummary, FlagRecord } from '../../mail/mail-provider.ts';
+import type { ArchiveMailboxWindow, ArchiveSummary, FlagRecord } from '../../mail/access/mail-access.ts';
 import type { ImapFolderState } from '../store/archive-folder-state.ts';
 import type { SeenMessage, SmallLetter } from '../store/mail-archive.ts';
 import { FRAME_BYTES } from '../store/message-frames.ts';

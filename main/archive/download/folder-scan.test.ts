@@ -2,9 +2,9 @@ import { expect, test } from 'vitest';
 import { openTestArchive } from '../../../tests/archive/test-archive.ts';
 import { startDovecot } from '../../../tests/mail-servers/dovecot.ts';
 import { testAccount } from '../../../tests/test-account.ts';
-import { createImapClient } from '../../mail/imap/imap-client.ts';
-import type { ListedFolder, MailProvider } from '../../mail/mail-provider.ts';
-import { createMailService } from '../../mail/mail-service.ts';
+import type { ListedFolder, MailAccess } from '../../mail/access/mail-access.ts';
+import { createImapClient } from '../../mail/imap/create-imap-client.ts';
+import { createMailService } from '../../mail/service/mail-service.ts';
 import type { ImapFolderState } from '../store/archive-folder-state.ts';
 import { type FolderStep, scanFolder } from './folder-scan.ts';
 
@@ -28,7 +28,7 @@ const refusing: typeof createImapClient = (...settings) => {
 const LETTERS = 600;
 const path = 'INBOX';
 
-type Copy = Pick<FolderStep, 'archive' | 'account' | 'wasTouched'> & { mail: MailProvider };
+type Copy = Pick<FolderStep, 'archive' | 'account' | 'wasTouched'> & { mail: MailAccess };
 
 /** Updates the copy from the server until nothing is left to do, like the download does once a minute. */
 async function scanToEnd({ mail, account, archive, ...copy }: Copy) {

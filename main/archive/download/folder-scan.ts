@@ -3,7 +3,7 @@ import { UserError } from '../../../shared/user-error.ts';
 import { matchesMailboxIdentity } from '../../accounts/mailbox-identity.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
 import { isPauseOver } from '../../kit/waiting/pause-over.ts';
-import type { ArchiveMailboxWindow, ListedVersion, MailProvider } from '../../mail/mail-provider.ts';
+import type { ArchiveMailboxWindow, ListedVersion, MailAccess } from '../../mail/access/mail-access.ts';
 import type { ImapFolderState } from '../store/archive-folder-state.ts';
 import { archiveMethodChanged, copyMark, preservedMethodArchive } from '../store/copy-mark.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
@@ -41,7 +41,7 @@ const RETRIES_PER_STEP = 4;
 
 export type FolderStep = {
   archive: MailArchive;
-  mail: Pick<MailProvider, 'withArchiveMailbox'>;
+  mail: Pick<MailAccess, 'withArchiveMailbox'>;
   account: MailAccount;
   path: string;
   signal: AbortSignal;

@@ -5,7 +5,7 @@ import { openTestArchive } from '../../../tests/archive/test-archive.ts';
 import { startDovecot } from '../../../tests/mail-servers/dovecot.ts';
 import { startGmailImap } from '../../../tests/mail-servers/gmail-imap.ts';
 import { testAccount } from '../../../tests/test-account.ts';
-import { createMailService } from '../../mail/mail-service.ts';
+import { createMailService } from '../../mail/service/mail-service.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
 import { createMailArchiveSync } from './mail-archive-sync.ts';
 

@@ -12,8 +12,8 @@ import { openTestArchive, type TestArchive } from '../../../tests/archive/test-a
 import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
 import { testAccount } from '../../../tests/test-account.ts';
 import { testMessage } from '../../../tests/test-message.ts';
-import type { ArchiveMailboxWindow, ArchiveSummary, MailProvider } from '../../mail/mail-provider.ts';
-import { createMailService } from '../../mail/mail-service.ts';
+import type { ArchiveMailboxWindow, ArchiveSummary, MailAccess } from '../../mail/access/mail-access.ts';
+import { createMailService } from '../../mail/service/mail-service.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
 import type { Traffic } from './daily-traffic.ts';
 import { createMailArchiveSync } from './mail-archive-sync.ts';
@@ -26,7 +26,7 @@ afterEach(async () => {
 });
 
 type Download = Pick<Awaited<ReturnType<typeof startDownload>>, 'sync' | 'archive'>;
-type Mail = Pick<MailProvider, 'listFolders' | 'withArchiveMailbox'>;
+type Mail = Pick<MailAccess, 'listFolders' | 'withArchiveMailbox'>;
 
 async function startDownload(mail: Mail, accounts: MailAccount[], stored?: TestArchive) {
   const freeBytes = { value: 100 * GIB };

@@ -1,7 +1,7 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import { SERVER_LIMIT } from '../../kit/mail-refusal.ts';
-import type { MailProvider } from '../../mail/mail-provider.ts';
+import type { MailAccess } from '../../mail/access/mail-access.ts';
 import type { MailArchiveWorker } from '../store/mail-archive-worker.ts';
 import { type ArchiveJob, ArchiveJobs } from './archive-jobs.ts';
 import { refreshCatalog } from './catalog-refresh.ts';
@@ -17,7 +17,7 @@ import { scanFolder } from './folder-scan.ts';
 import { managedImapUnavailable, retainedImapArchiveProblem } from './retained-archive.ts';
 
 type Options = DownloadOptions & {
-  mail: Pick<MailProvider, 'listFolders' | 'withArchiveMailbox'>;
+  mail: Pick<MailAccess, 'listFolders' | 'withArchiveMailbox'>;
 };
 export type MailArchiveSync = Required<MailArchiveWorker> & {
   /** Called when the account's connection or sync session has changed. */

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import type { ArchiveMailboxWindow, FlagRecord } from '../../mail/mail-provider.ts';
+import type { ArchiveMailboxWindow, FlagRecord } from '../../mail/access/mail-access.ts';
 import type { FolderCopy } from './folder-copy.ts';
 import type { FolderStep } from './folder-scan.ts';
 import { scanWindow, UID_WINDOW, type UidRange } from './window-scan.ts';

@@ -1,5 +1,5 @@
 import { isOtherLetter } from '../../../shared/mail/letter-identity.ts';
-import type { ArchiveMailboxWindow, ArchiveSummary } from '../../mail/mail-provider.ts';
+import type { ArchiveMailboxWindow, ArchiveSummary } from '../../mail/access/mail-access.ts';
 import type { ImapFolderState } from '../store/archive-folder-state.ts';
 import type { FolderStep } from './folder-scan.ts';
 import { intactRecord } from './intact-record.ts';

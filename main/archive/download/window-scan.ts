@@ -1,4 +1,4 @@
-import type { ArchiveMailboxWindow } from '../../mail/mail-provider.ts';
+import type { ArchiveMailboxWindow } from '../../mail/access/mail-access.ts';
 
 /** The number of UIDs per request for flags. */
 export const UID_WINDOW = 512;

@@ -1,5 +1,5 @@
 import { isPauseOver } from '../../kit/waiting/pause-over.ts';
-import { withMethodEpoch } from '../../mail/method-reference.ts';
+import { withMethodEpoch } from '../../mail/access/method-reference.ts';
 import { intactRecord } from '../download/intact-record.ts';
 import type { FailedMessage } from '../store/archive-folder-state.ts';
 import type {

@@ -1,4 +1,4 @@
-import type { FolderVersion } from '../../mail/mail-provider.ts';
+import type { FolderVersion } from '../../mail/access/mail-access.ts';
 import type { CopyMark } from './copy-mark.ts';
 
 export type FailedMessage = {

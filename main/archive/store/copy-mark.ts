@@ -1,6 +1,6 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { mailboxIdentity } from '../../accounts/mailbox-identity.ts';
-import { sameMethodEpoch, withMethodEpoch } from '../../mail/method-reference.ts';
+import { sameMethodEpoch, withMethodEpoch } from '../../mail/access/method-reference.ts';
 
 /** Marks every record of a copy with the mailbox and sign-in method it was made for. */
 export type CopyMark = {

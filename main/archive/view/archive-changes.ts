@@ -2,7 +2,7 @@ import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { FlagChanges } from '../../../shared/mail/flag-changes.ts';
 import type { MessagePlace } from '../../../shared/mail/message.ts';
 import type { MutationResult, QueuedChange } from '../../changes/mail-mutation.ts';
-import type { BatchInput, MailProvider } from '../../mail/mail-provider.ts';
+import type { BatchInput, MailAccess } from '../../mail/access/mail-access.ts';
 import { type LocalMail, localMessageScope } from './archive-trust.ts';
 import type { FolderRevisions } from './folder-revisions.ts';
 import { type BatchOutcome, preserveMovedContent } from './moved-messages.ts';
@@ -11,7 +11,7 @@ import { type BatchOutcome, preserveMovedContent } from './moved-messages.ts';
 type Outcome = { changes?: FlagChanges | undefined; changed: readonly number[]; missing?: readonly number[] };
 
 type Dependencies = LocalMail & {
-  remoteMail: Pick<MailProvider, 'updateFlags' | 'sendMessage' | 'fileSentCopy'>;
+  remoteMail: Pick<MailAccess, 'updateFlags' | 'sendMessage' | 'fileSentCopy'>;
   revisions: FolderRevisions;
   onChange: () => void;
 };
@@ -54,20 +54,20 @@ export function createArchiveChanges({ archive, sync, remoteMail, revisions, onC
   }
 
   return {
-    async updateFlags(...[account, input, signal]: Parameters<MailProvider['updateFlags']>) {
+    async updateFlags(...[account, input, signal]: Parameters<MailAccess['updateFlags']>) {
       const result = await remoteMail.updateFlags(account, input, signal);
       await reflect(account, input, { changes: flagsOf(input), changed: [input.uid] });
       return result;
     },
 
-    async sendMessage(...[account, ...letter]: Parameters<MailProvider['sendMessage']>) {
+    async sendMessage(...[account, ...letter]: Parameters<MailAccess['sendMessage']>) {
       const result = await remoteMail.sendMessage(account, ...letter);
       // The server has filed the sent copy, unless `copy` says that the program must do it.
       if (!result.copy) sync.wake(account.id);
       return result;
     },
 
-    async fileSentCopy(...[account, copy]: Parameters<MailProvider['fileSentCopy']>) {
+    async fileSentCopy(...[account, copy]: Parameters<MailAccess['fileSentCopy']>) {
       await remoteMail.fileSentCopy(account, copy);
       sync.wake(account.id);
     },

@@ -6,9 +6,9 @@ import type {
   FolderPages,
   ListedMessages,
   ListingOptions,
-  MailProvider,
+  MailAccess,
   MessagePage,
-} from '../../mail/mail-provider.ts';
+} from '../../mail/access/mail-access.ts';
 import { type LocalMail, localCatalog } from './archive-trust.ts';
 import { archivedInboxUnread } from './archived-folders.ts';
 import { createArchivedPages } from './archived-pages.ts';
@@ -28,7 +28,7 @@ const TOLD_FAILURES = ['MAIL_CLOUD_SESSION', 'MAIL_CLOUD_RECONNECT', 'GMAIL_API_
 export type ListSource = { source: 'stored' | 'server' | 'any' };
 
 type Dependencies = LocalMail & {
-  remoteMail: Pick<MailProvider, 'listMessages' | 'listAcrossFolders' | 'getInboxUnreadCount'>;
+  remoteMail: Pick<MailAccess, 'listMessages' | 'listAcrossFolders' | 'getInboxUnreadCount'>;
   revisions: FolderRevisions;
   onChange: () => void;
 };

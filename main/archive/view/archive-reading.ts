@@ -8,15 +8,19 @@ import {
   type ThreadListing,
 } from '../../../shared/mail/message.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
-import type { AccountMessageRef, MailProvider } from '../../mail/mail-provider.ts';
-import { isCurrentMethodRef, requireCurrentMethodRef, staleMethodRef } from '../../mail/method-reference.ts';
+import type { AccountMessageRef, MailAccess } from '../../mail/access/mail-access.ts';
+import {
+  isCurrentMethodRef,
+  requireCurrentMethodRef,
+  staleMethodRef,
+} from '../../mail/access/method-reference.ts';
 import type { LocalMail } from './archive-trust.ts';
 import { localMessage, openCopy } from './local-copies.ts';
 import { localThread } from './local-thread.ts';
 
 type Dependencies = LocalMail & {
-  remoteMail: Pick<MailProvider, 'readMessage' | 'readAttachments' | 'withRawMessages' | 'listThread'>;
-  updateFlags: MailProvider['updateFlags'];
+  remoteMail: Pick<MailAccess, 'readMessage' | 'readAttachments' | 'withRawMessages' | 'listThread'>;
+  updateFlags: MailAccess['updateFlags'];
 };
 
 /** Loaded when the first letter is opened, to keep the start of the program fast. */

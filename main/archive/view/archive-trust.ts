@@ -2,8 +2,8 @@ import { isManagedGmail, type MailAccount } from '../../../shared/accounts/accou
 import type { MessagePlace, MessageRef, MessageSummary } from '../../../shared/mail/message.ts';
 import { matchesMailboxIdentity, overImap } from '../../accounts/mailbox-identity.ts';
 import { listingPath, projectedPath } from '../../changes/folder-paths.ts';
-import { resolveFolder } from '../../mail/mail-folder-roles.ts';
-import { isCurrentMethodRef, sameMethodEpoch, withMethodEpoch } from '../../mail/method-reference.ts';
+import { isCurrentMethodRef, sameMethodEpoch, withMethodEpoch } from '../../mail/access/method-reference.ts';
+import { resolveFolder } from '../../mail/change/mail-folder-roles.ts';
 import type { ArchiveFolderEntry } from '../store/archive-folder-entry.ts';
 import type { ArchiveFolderState } from '../store/archive-folder-state.ts';
 import type { MailArchiveAccess } from '../store/mail-archive-access.ts';

@@ -7,7 +7,7 @@ import type {
   ListedMessages,
   ListingOptions,
   MessagePage,
-} from '../../mail/mail-provider.ts';
+} from '../../mail/access/mail-access.ts';
 import { isCompleteFolder } from '../store/archive-folder-state.ts';
 import {
   asListed,

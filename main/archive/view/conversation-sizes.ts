@@ -1,7 +1,7 @@
 import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
 import type { MessageSummary } from '../../../shared/mail/message.ts';
-import type { FolderPage, ListedMessages } from '../../mail/mail-provider.ts';
-import { threadFolders } from '../../mail/thread-folders.ts';
+import type { FolderPage, ListedMessages } from '../../mail/access/mail-access.ts';
+import { threadFolders } from '../../mail/read/thread-folders.ts';
 import type { ArchiveFolderEntry } from '../store/archive-folder-entry.ts';
 import { isCompleteFolder } from '../store/archive-folder-state.ts';
 import { type LocalMail, localCatalog, localStates } from './archive-trust.ts';

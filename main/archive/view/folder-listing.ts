@@ -3,7 +3,7 @@ import type { MailFolder } from '../../../shared/mail/folder.ts';
 import { applyFolderChanges } from '../../changes/folder-changes.ts';
 import { folderPlans } from '../../changes/folder-paths.ts';
 import { waitAtMost } from '../../kit/waiting/wait-at-most.ts';
-import type { MailProvider } from '../../mail/mail-provider.ts';
+import type { MailAccess } from '../../mail/access/mail-access.ts';
 import { type LocalMail, localCatalog } from './archive-trust.ts';
 import { archivedFolder } from './archived-folders.ts';
 
@@ -11,7 +11,7 @@ import { archivedFolder } from './archived-folders.ts';
 const PATIENCE_MS = 1_000;
 
 type Dependencies = LocalMail & {
-  remoteMail: Pick<MailProvider, 'listFolders'>;
+  remoteMail: Pick<MailAccess, 'listFolders'>;
   /** Returns true if the download is paused. The stored counts are then outdated. */
   loadPaused: () => Promise<boolean>;
 };

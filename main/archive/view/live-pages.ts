@@ -1,7 +1,7 @@
 import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
 import { isInbox } from '../../../shared/mail/folder.ts';
 import { isUid, isUidValidity } from '../../../shared/mail/message.ts';
-import type { FolderPage, MessagePage } from '../../mail/mail-provider.ts';
+import type { FolderPage, MessagePage } from '../../mail/access/mail-access.ts';
 import { type LocalMail, type LocalScope, localCatalog, localMessageScope } from './archive-trust.ts';
 import { archivedInboxUnread } from './archived-folders.ts';
 import type { FolderRevisions } from './folder-revisions.ts';

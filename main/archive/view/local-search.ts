@@ -1,6 +1,6 @@
 import type { MessageSummary } from '../../../shared/mail/message.ts';
-import type { MailSearch } from '../../mail/mail-provider.ts';
-import { headerMatches, matchSnippet, searchMatcher } from '../../mail/search-snippet.ts';
+import type { MailSearch } from '../../mail/access/mail-access.ts';
+import { headerMatches, matchSnippet, searchMatcher } from '../../mail/list/search-snippet.ts';
 import type { ArchivePage, ArchivePageOptions } from '../store/mail-archive.ts';
 
 const DEFAULT_LIMIT = 60;

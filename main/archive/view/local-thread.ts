@@ -1,8 +1,8 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { MessagePlace, MessageSummary, ThreadListing } from '../../../shared/mail/message.ts';
 import { summaryThreadLinks } from '../../../shared/mail/thread-links.ts';
-import { sameMethodEpoch } from '../../mail/method-reference.ts';
-import { threadFolders } from '../../mail/thread-folders.ts';
+import { sameMethodEpoch } from '../../mail/access/method-reference.ts';
+import { threadFolders } from '../../mail/read/thread-folders.ts';
 import { isCompleteFolder } from '../store/archive-folder-state.ts';
 import { asListed, type LocalMail, localCatalog, localStates, withPresentPaths } from './archive-trust.ts';
 import { localMessage } from './local-copies.ts';

@@ -10,9 +10,9 @@ import { testAccount } from '../../../tests/test-account.ts';
 import { testMessage } from '../../../tests/test-message.ts';
 import { mailboxIdentity } from '../../accounts/mailbox-identity.ts';
 import type { FolderJob } from '../../changes/mail-mutation.ts';
+import type { BatchInput, MailAccess, MailSearch, MessagePage } from '../../mail/access/mail-access.ts';
 import { ImapFailure } from '../../mail/imap/imap-failure.ts';
-import type { BatchInput, MailProvider, MailSearch, MessagePage } from '../../mail/mail-provider.ts';
-import { createMailService } from '../../mail/mail-service.ts';
+import { createMailService } from '../../mail/service/mail-service.ts';
 import type { ArchiveFolderState } from '../store/archive-folder-state.ts';
 import type { MailArchiveWorker } from '../store/mail-archive-worker.ts';
 import { createMailArchiveView, type MailArchiveView } from './mail-archive-view.ts';
@@ -42,7 +42,7 @@ const WITH_FILE = [
 
 let stored: TestArchive;
 /** The server's answers. Without one, the server is unreachable. */
-let server: Partial<MailProvider>;
+let server: Partial<MailAccess>;
 let sync: MailArchiveWorker;
 let view: MailArchiveView;
 let isFresh: boolean;
@@ -68,8 +68,8 @@ beforeEach(async () => {
   const away = async () => {
     throw new UserError('Сервер недоступен.', { code: 'ECONNREFUSED' });
   };
-  const mail = new Proxy({} as MailProvider, {
-    get: (_, name: keyof MailProvider) => server[name] ?? away,
+  const mail = new Proxy({} as MailAccess, {
+    get: (_, name: keyof MailAccess) => server[name] ?? away,
   });
   view = createMailArchiveView({
     archive: stored.archive,

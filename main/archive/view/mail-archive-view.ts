@@ -1,5 +1,5 @@
 import { joinTables } from '../../kit/join-tables.ts';
-import type { MailProvider } from '../../mail/mail-provider.ts';
+import type { MailAccess } from '../../mail/access/mail-access.ts';
 import { createArchiveChanges } from './archive-changes.ts';
 import { createArchiveListing } from './archive-listing.ts';
 import { createArchiveReading } from './archive-reading.ts';
@@ -8,7 +8,7 @@ import { createFolderListing } from './folder-listing.ts';
 import { FolderRevisions } from './folder-revisions.ts';
 
 type Dependencies = LocalMail & {
-  remoteMail: MailProvider;
+  remoteMail: MailAccess;
   /** Returns true if the download is paused. The stored folder list is then outdated. */
   loadPaused: () => Promise<boolean>;
   onChange: () => void;

@@ -1,7 +1,7 @@
 import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
-import { listedMessageId } from '../../mail/listed-message-id.ts';
-import type { BatchInput, BatchResult } from '../../mail/mail-provider.ts';
-import { withMethodEpoch } from '../../mail/method-reference.ts';
+import type { BatchInput, BatchResult } from '../../mail/access/mail-access.ts';
+import { withMethodEpoch } from '../../mail/access/method-reference.ts';
+import { listedMessageId } from '../../mail/list/listed-message-id.ts';
 import { type LocalMail, localMessageScope } from './archive-trust.ts';
 import { openCopy } from './local-copies.ts';
 

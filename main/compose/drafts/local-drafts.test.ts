@@ -9,7 +9,7 @@ import {
 } from '../../../shared/compose/draft.ts';
 import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
 import { testAccount } from '../../../tests/test-account.ts';
-import type { Delivery, OutgoingMessage, SentCopy } from '../../mail/mail-provider.ts';
+import type { Delivery, OutgoingMessage, SentCopy } from '../../mail/access/mail-access.ts';
 import { UnconfirmedDelivery } from '../../mail/smtp/smtp-send-error.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
 import { createLetterAttachments } from '../sending/letter-attachments.ts';

@@ -3,8 +3,8 @@ import type { DraftInput, PublicDraft } from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { findAccount, findChangedAccount } from '../../accounts/stored-account.ts';
 import { inputText } from '../../kit/input/input-text.ts';
-import type { MailProvider } from '../../mail/mail-provider.ts';
-import { requireCurrentMethodRef } from '../../mail/method-reference.ts';
+import type { MailAccess } from '../../mail/access/mail-access.ts';
+import { requireCurrentMethodRef } from '../../mail/access/method-reference.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { createLeaving, type SendThere } from '../sending/leaving.ts';
 import type { LetterAttachments, LetterFile } from '../sending/letter-attachments.ts';
@@ -23,7 +23,7 @@ type BegunDraft = Pick<StoredDraft, 'attachments' | 'there' | 'sending'> & {
 };
 
 export type LocalDraftsDependencies = ProfileStore & {
-  mail: Pick<MailProvider, 'readAttachments' | 'sendMessage' | 'fileSentCopy'>;
+  mail: Pick<MailAccess, 'readAttachments' | 'sendMessage' | 'fileSentCopy'>;
   attachments: LetterAttachments;
   turns: LetterTurns;
   accountsChanged: (accountId: string) => void;

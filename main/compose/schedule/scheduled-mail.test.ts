@@ -6,7 +6,7 @@ import { createProfileInMemory, type ProfileInMemory } from '../../../tests/prof
 import { testAccount } from '../../../tests/test-account.ts';
 import { testDraft } from '../../../tests/test-draft.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
-import type { OutgoingMessage } from '../../mail/mail-provider.ts';
+import type { OutgoingMessage } from '../../mail/access/mail-access.ts';
 import { createDraftAttachmentStore } from '../drafts/draft-attachments.ts';
 import { createLetterTurns } from '../drafts/letter-turns.ts';
 import { createLocalDrafts } from '../drafts/local-drafts.ts';

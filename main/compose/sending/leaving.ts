@@ -5,7 +5,7 @@ import { untilAborted } from '../../../shared/until-aborted.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { findAccount } from '../../accounts/stored-account.ts';
 import { derivedUuid } from '../../kit/derived-uuid.ts';
-import type { Delivery, MailProvider, OutgoingMessage } from '../../mail/mail-provider.ts';
+import type { Delivery, MailAccess, OutgoingMessage } from '../../mail/access/mail-access.ts';
 import { UnconfirmedDelivery } from '../../mail/smtp/smtp-send-error.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
@@ -30,7 +30,7 @@ export type SendThere = (
 ) => Promise<DeliveryResult | undefined>;
 
 type Dependencies = ProfileStore & {
-  mail: Pick<MailProvider, 'sendMessage'>;
+  mail: Pick<MailAccess, 'sendMessage'>;
   attachments: LetterAttachments;
   sentCopies: SentCopies;
   turns: LetterTurns;

@@ -6,8 +6,8 @@ import { refusalOf } from '../../kit/mail-refusal.ts';
 import { createGrowingPauses } from '../../kit/waiting/growing-pauses.ts';
 import { isPauseOver } from '../../kit/waiting/pause-over.ts';
 import { createPeriodicLoop } from '../../kit/waiting/periodic-loop.ts';
-import { OWN_COPY_MS } from '../../mail/mail-limits.ts';
-import type { MailProvider, SentCopy } from '../../mail/mail-provider.ts';
+import type { MailAccess, SentCopy } from '../../mail/access/mail-access.ts';
+import { OWN_COPY_MS } from '../../mail/access/mail-limits.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { mayBeReadLater } from '../drafts/draft-attachments.ts';
 import {
@@ -44,7 +44,7 @@ type UnfiledCopy = {
 };
 
 type Dependencies = ProfileStore & {
-  mail: Pick<MailProvider, 'fileSentCopy'>;
+  mail: Pick<MailAccess, 'fileSentCopy'>;
   attachments: Pick<LetterAttachments, 'ofDraft'>;
   /** Called when the page has to load the state again. */
   changed: (accountId: string) => void;

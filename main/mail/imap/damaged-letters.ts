@@ -1,6 +1,7 @@
 import { refusalOf } from '../../kit/mail-refusal.ts';
+import type { FetchedMessage, FetchItems } from './imap-client.ts';
 import { ImapFailure } from './imap-failure.ts';
-import { type FetchedMessage, type FetchItems, fetchMessages } from './imap-fetch.ts';
+import { fetchMessages } from './imap-fetch.ts';
 import { search } from './imap-search.ts';
 import { type ImapSession, messageSet } from './library/imap-session.ts';
 

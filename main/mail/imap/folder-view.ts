@@ -1,7 +1,7 @@
 import type { ImapResponse } from 'imapflow';
-import type { ImapClient, ImapFolder, OpenMailbox } from './imap-client.ts';
+import type { FetchItems, ImapClient, ImapFolder, OpenMailbox } from './imap-client.ts';
 import { connectionLost } from './imap-failure.ts';
-import { type FetchItems, fetchOnce } from './imap-fetch.ts';
+import { fetchOnce } from './imap-fetch.ts';
 import { incompleteAnswer, search } from './imap-search.ts';
 import { encodePath } from './library/imap-library.ts';
 import { type ImapSession, messageSet, textOf } from './library/imap-session.ts';

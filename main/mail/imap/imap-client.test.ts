@@ -2,8 +2,9 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
 import { startScriptedImap } from '../../../tests/mail-servers/scripted-imap.ts';
 import { startSlowLine } from '../../../tests/mail-servers/slow-line.ts';
-import { SERVER_PATIENCE } from '../mail-connection.ts';
-import { createImapClient, type ImapClient } from './imap-client.ts';
+import { SERVER_PATIENCE } from '../service/server-settings.ts';
+import { createImapClient } from './create-imap-client.ts';
+import type { ImapClient } from './imap-client.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
 const letters = ['Первое', 'Второе', 'Третье'].map((subject) => ({

@@ -1,5 +1,5 @@
 import type { MailProviderKey } from '../../../shared/accounts/presets.ts';
-import type { ImapSettings } from '../mail-connection.ts';
+import type { ImapSettings } from '../service/server-settings.ts';
 import type { OpenMailbox } from './imap-client.ts';
 import { confirmed, ImapFailure, isFolderReplaced, mapped } from './imap-failure.ts';
 import { ImapSession } from './library/imap-session.ts';

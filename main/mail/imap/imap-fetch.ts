@@ -1,5 +1,6 @@
-import type { FetchMessageObject, MailboxObject } from 'imapflow';
+import type { MailboxObject } from 'imapflow';
 import { isUid } from '../../../shared/mail/message.ts';
+import type { FetchedMessage, FetchItems, Piece } from './imap-client.ts';
 import { connectionLost, ImapFailure } from './imap-failure.ts';
 import {
   type Argument,
@@ -8,26 +9,6 @@ import {
   mergeFetchRows,
 } from './library/imap-library.ts';
 import { atom, type ImapSession } from './library/imap-session.ts';
-
-export type FetchedMessage = FetchMessageObject;
-type Piece = { start?: number; maxLength: number };
-
-/** The requested data. The UID is always included, as is the server's permanent message id, if it has one. */
-export type FetchItems = {
-  uid?: true;
-  flags?: boolean;
-  internalDate?: boolean;
-  size?: boolean;
-  bodyStructure?: boolean;
-  /** Labels other than the open folder's own. Only Gmail has them. */
-  labels?: boolean;
-  source?: true | Piece;
-  /** The beginning of these header fields, in the letter's order. */
-  headers?: { fields: readonly string[]; maxLength: number };
-  bodyParts?: readonly (Piece & { key: string })[];
-  /** Returns only messages changed after this value of the server's change counter. */
-  changedSince?: string;
-};
 
 /**
  * Replaces an unreadable body structure: one that is too long, or that the server has cut off at a quote in an

@@ -1,6 +1,6 @@
 import type { ImapResponse } from 'imapflow';
 import { refusalOf } from '../../kit/mail-refusal.ts';
-import type { ListedVersion } from '../mail-provider.ts';
+import type { ListedVersion } from '../access/mail-access.ts';
 import type { ImapFolder } from './imap-client.ts';
 import { ImapFailure } from './imap-failure.ts';
 import { folderCounts, isSelectableFolder } from './imap-values.ts';

@@ -4,12 +4,12 @@ import { UserError } from '../../../shared/user-error.ts';
 import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
 import { startScriptedImap } from '../../../tests/mail-servers/scripted-imap.ts';
 import { testAccount } from '../../../tests/test-account.ts';
-import { withArchiveMailbox } from '../mail-archive-window.ts';
-import { withClient } from '../mail-connection.ts';
-import { listMessages } from '../mail-list.ts';
-import { createMailService } from '../mail-service.ts';
-import { mailServiceContext } from '../mail-service-context.ts';
-import { createImapClient } from './imap-client.ts';
+import { listMessages } from '../list/mail-list.ts';
+import { withArchiveMailbox } from '../read/mail-archive-window.ts';
+import { withClient } from '../service/mail-connection.ts';
+import { createMailService } from '../service/mail-service.ts';
+import { mailServiceContext } from '../service/mail-service-context.ts';
+import { createImapClient } from './create-imap-client.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
 const letters = ['Первое', 'Второе'].map((subject) => ({

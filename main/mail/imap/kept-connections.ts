@@ -1,7 +1,7 @@
 import { setImmediate as otherWork } from 'node:timers/promises';
 import { errorCode } from '../../../shared/user-error.ts';
 import { refusalOf } from '../../kit/mail-refusal.ts';
-import { type Credentials, RefusedSignIns } from '../refused-sign-ins.ts';
+import { type Credentials, RefusedSignIns } from '../service/refused-sign-ins.ts';
 import type { ImapClient } from './imap-client.ts';
 
 /** Longer than the interval between checks of an idle mailbox, shorter than any server's timeout. */

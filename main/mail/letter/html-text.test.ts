@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { MAX_LETTER_TEXT } from '../mail-limits.ts';
+import { MAX_LETTER_TEXT } from '../access/mail-limits.ts';
 import { htmlText } from './html-text.ts';
 
 test('the text of an HTML letter follows its layout', async () => {

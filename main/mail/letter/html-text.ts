@@ -1,4 +1,4 @@
-import { MAX_LETTER_TEXT } from '../mail-limits.ts';
+import { MAX_LETTER_TEXT } from '../access/mail-limits.ts';
 import { type HtmlReader, readHtml } from './read-html.ts';
 
 const names = (list: string) => new Set(list.split(' '));

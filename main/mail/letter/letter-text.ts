@@ -1,6 +1,6 @@
 import { setImmediate as otherWork } from 'node:timers/promises';
 import { escapeHtmlLines } from '../../../shared/html.ts';
-import { MAX_LETTER_TEXT } from '../mail-limits.ts';
+import { MAX_LETTER_TEXT } from '../access/mail-limits.ts';
 import { htmlText } from './html-text.ts';
 import { decodable, decoderFor } from './letter-charset.ts';
 

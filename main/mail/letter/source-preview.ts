@@ -6,7 +6,7 @@ export async function sourcePreview(source: Buffer): Promise<string> {
   // Loaded on demand, because the start has no time for it.
   const [{ readArchivedText }, { previewOf }] = await Promise.all([
     import('./parse-mail.ts'),
-    import('../mail-preview.ts'),
+    import('../list/mail-preview.ts'),
   ]);
   return readArchivedText(source.subarray(0, BEGINNING_BYTES)).then(previewOf, () => '');
 }

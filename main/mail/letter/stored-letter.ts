@@ -4,7 +4,7 @@ import type { FormattedMessage } from '../../../shared/mail/document.ts';
 import type { EncodedAttachment, MessageSummary } from '../../../shared/mail/message.ts';
 import { rasterImageType } from '../../../shared/mail/raster-image.ts';
 import { fail } from '../../kit/input/mail-input.ts';
-import { MAX_ARCHIVE_INLINE_BYTES } from '../mail-limits.ts';
+import { MAX_ARCHIVE_INLINE_BYTES } from '../access/mail-limits.ts';
 import { attachmentMetadata, collectArchiveAttachment, encodedAttachment } from './attachment-content.ts';
 import { mailDocument } from './mail-document.ts';
 import { parseMail } from './parse-mail.ts';

@@ -7,9 +7,10 @@ import { startScriptedSmtp } from '../../../tests/mail-servers/scripted-smtp.ts'
 import { type Smtp, startSmtp } from '../../../tests/mail-servers/smtp.ts';
 import { testAccount } from '../../../tests/test-account.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
-import { SERVER_PATIENCE, withClient } from '../mail-connection.ts';
-import type { OutgoingMessage } from '../mail-provider.ts';
-import { mailServiceContext } from '../mail-service-context.ts';
+import type { OutgoingMessage } from '../access/mail-access.ts';
+import { withClient } from '../service/mail-connection.ts';
+import { mailServiceContext } from '../service/mail-service-context.ts';
+import { SERVER_PATIENCE } from '../service/server-settings.ts';
 import { sendMessage } from './mail-send.ts';
 import { buildLetter } from './outgoing-letter.ts';
 import { recipients } from './recipients.ts';

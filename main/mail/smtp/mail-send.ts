@@ -2,15 +2,17 @@ import { isManagedGmail, type MailAccount } from '../../../shared/accounts/accou
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { fail } from '../../kit/input/mail-input.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
-import { credentials, type DirectAccount, directAccount, noteAccessFailure } from '../mail-connection.ts';
-import type { Delivery, OutgoingMessage } from '../mail-provider.ts';
-import type { MailServiceContext } from '../mail-service-context.ts';
+import type { Delivery, OutgoingMessage } from '../access/mail-access.ts';
+import { type DirectAccount, directAccount } from '../service/direct-account.ts';
+import { credentials, noteAccessFailure } from '../service/mail-connection.ts';
+import type { MailServiceContext } from '../service/mail-service-context.ts';
 import { buildLetter, type OutgoingLetter } from './outgoing-letter.ts';
 import { ownCopyOf } from './own-copy.ts';
 import { hasOwnCopy, requireUnsent } from './sent-folder.ts';
 import { bytesAsStream } from './slices.ts';
-import { type SmtpTransport, smtpTransport } from './smtp-connection.ts';
+import { smtpTransport } from './smtp-connection.ts';
 import { type HandedOver, smtpSendError, UnconfirmedDelivery } from './smtp-send-error.ts';
+import type { SmtpTransport } from './smtp-transport.ts';
 
 /** Sends a letter. The copy is stored in a separate step, whose failure can't cause a second delivery. */
 export async function sendMessage(

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { SendMailOptions } from 'nodemailer';
 import { normalizeComposeDocument } from '../../../shared/compose/compose-document.ts';
 import { composeDocumentHtml } from '../../../shared/compose/compose-html.ts';
 import { composeDocumentText } from '../../../shared/compose/compose-text.ts';
@@ -6,14 +7,15 @@ import { MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS, MAX_REFERENCES } from '../../../
 import { escapeHtmlLines } from '../../../shared/html.ts';
 import { matches } from '../../../shared/text.ts';
 import { cleanString, fail } from '../../kit/input/mail-input.ts';
+import type { OutgoingAttachment, OutgoingMessage } from '../access/mail-access.ts';
+import { MAX_LETTER_TEXT, MAX_MESSAGE_BYTES, MAX_SUBJECT } from '../access/mail-limits.ts';
 import { type RenderedSignature, renderMessageSignature } from '../letter/render-signature.ts';
 import { safeFilename } from '../letter/safe-filename.ts';
-import type { DirectAccount } from '../mail-connection.ts';
-import { MAX_LETTER_TEXT, MAX_MESSAGE_BYTES, MAX_SUBJECT } from '../mail-limits.ts';
-import type { OutgoingAttachment, OutgoingMessage } from '../mail-provider.ts';
-import type { MailServiceContext } from '../mail-service-context.ts';
+import type { DirectAccount } from '../service/direct-account.ts';
 import { recipients } from './recipients.ts';
 import { bytesAsStream } from './slices.ts';
+
+export type ComposeMail = (options: SendMailOptions & { keepBcc?: boolean }) => Promise<Buffer>;
 
 /** A letter that is ready to be sent. */
 export type OutgoingLetter = {
@@ -25,7 +27,7 @@ export type OutgoingLetter = {
 
 /** Checks the user's input and builds the message that is both sent and stored. */
 export async function buildLetter(
-  context: MailServiceContext,
+  { composeMail }: { composeMail: ComposeMail },
   account: DirectAccount,
   message: OutgoingMessage,
   keepBcc: boolean,
@@ -42,7 +44,7 @@ export async function buildLetter(
   const signature = renderMessageSignature(message.mailSignature, messageId);
   const { text, html } = signedBody(body, signature);
 
-  const raw = await context.composeMail({
+  const raw = await composeMail({
     from: { name: account.displayName, address: account.email },
     to,
     cc,

@@ -1,20 +1,11 @@
 import { connect, type Socket } from 'node:net';
-import type { Readable } from 'node:stream';
-import type { SendMailOptions } from 'nodemailer';
-import type SMTPTransport from 'nodemailer/lib/smtp-transport';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
-import { credentials, directAccount, SERVER_PATIENCE } from '../mail-connection.ts';
-import type { MailServiceContext } from '../mail-service-context.ts';
+import { directAccount } from '../service/direct-account.ts';
+import { credentials } from '../service/mail-connection.ts';
+import type { MailServiceContext } from '../service/mail-service-context.ts';
+import { SERVER_PATIENCE } from '../service/server-settings.ts';
+import type { SmtpTransport } from './smtp-transport.ts';
 
-export type SmtpOptions = SMTPTransport.Options;
-type LeavingMessage = { createReadStream(): Readable };
-export type SmtpTransport = {
-  sendMail(message: SendMailOptions): Promise<SMTPTransport.SentMessageInfo>;
-  verify(): Promise<true>;
-  /** Adds a step that can modify a message just before it is sent. */
-  use(step: 'stream', prepare: (mail: { message: LeavingMessage }, done: () => void) => void): unknown;
-  close(): void;
-};
 type SocketTarget = { host: string; port: number; connectionTimeout: number; progressTimeout: number };
 
 /** Connects to the SMTP server. The connection always uses TLS and is opened by this program, not by the library. */

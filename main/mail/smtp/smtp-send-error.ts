@@ -3,8 +3,8 @@ import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { isLimit, refusalOf } from '../../kit/mail-refusal.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
-import { serverAddress, tlsMode } from '../connection-test.ts';
-import type { DirectAccount } from '../mail-connection.ts';
+import { serverAddress, tlsMode } from '../service/connection-test.ts';
+import type { DirectAccount } from '../service/direct-account.ts';
 import { ownCopyOf } from './own-copy.ts';
 
 type Stage = { stage: string; reason: string };

@@ -3,7 +3,7 @@ import { errorCode } from '../../../shared/user-error.ts';
 import { signInKey } from '../../accounts/mailbox-identity.ts';
 import { refusalOf } from '../../kit/mail-refusal.ts';
 import { isPauseOver } from '../../kit/waiting/pause-over.ts';
-import type { MailProvider } from '../../mail/mail-provider.ts';
+import type { MailAccess } from '../../mail/access/mail-access.ts';
 
 const PATIENCE_MS = 15_000;
 /** Limits wrong attempts, which lock a mailbox, but allows a refused password to become valid later. */
@@ -17,7 +17,7 @@ export type ChooseSignIn = (
 ) => Promise<MailAccount | undefined>;
 
 /** Lets the mail server decide between two sign-ins. It tries the preferred one first. */
-export function createSignInChoice(testConnection: MailProvider['testConnection']): ChooseSignIn {
+export function createSignInChoice(testConnection: MailAccess['testConnection']): ChooseSignIn {
   /** The time until which a refused sign-in isn't tried again. */
   const refused = new Map<string, number>();
 

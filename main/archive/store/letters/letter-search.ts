@@ -1,4 +1,4 @@
-import { matchSnippet, normalizeText, searchMatcher } from '../../../mail/search-snippet.ts';
+import { matchSnippet, normalizeText, searchMatcher } from '../../../mail/list/search-snippet.ts';
 import type { StoredLetter } from '../stored-letter.ts';
 import type { createLetterReading } from './letter-reading.ts';
 import { type LetterOptions, TEXTS_KEPT_MS } from './letters.ts';

@@ -4,7 +4,7 @@ import { promisify } from 'node:util';
 import { errorCode } from '../../../../shared/user-error.ts';
 import { moveOver } from '../../../kit/files/held-files.ts';
 import { readArchivedText } from '../../../mail/letter/parse-mail.ts';
-import { previewOf } from '../../../mail/mail-preview.ts';
+import { previewOf } from '../../../mail/list/mail-preview.ts';
 import { fileKey } from '../archive-keys.ts';
 import { messageFilePath, shareFile } from '../message-files.ts';
 import { sealFrame } from '../message-frames.ts';

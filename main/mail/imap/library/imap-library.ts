@@ -2,7 +2,7 @@ import type { Socket } from 'node:net';
 import type { Writable } from 'node:stream';
 import { ImapFlow, type ImapFlowOptions, type ImapResponse } from 'imapflow';
 
-import type { FetchedMessage } from '../imap-fetch.ts';
+import type { FetchedMessage } from '../imap-client.ts';
 
 export type Token = {
   type: 'ATOM' | 'SEQUENCE';

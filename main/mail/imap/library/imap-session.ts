@@ -1,7 +1,7 @@
 import type { ImapAttribute, ImapResponse, NamespaceObject } from 'imapflow';
 import type { MailProviderKey } from '../../../../shared/accounts/presets.ts';
-import type { ImapSettings } from '../../mail-connection.ts';
-import { MAX_MESSAGE_BYTES } from '../../mail-limits.ts';
+import { MAX_MESSAGE_BYTES } from '../../access/mail-limits.ts';
+import type { ImapSettings } from '../../service/server-settings.ts';
 import type { Namespace, OpenMailbox } from '../imap-client.ts';
 import { connectionLost, imapFailure } from '../imap-failure.ts';
 import { AnswerLimits, MAX_NUMBERS_BYTES } from './answer-limits.ts';

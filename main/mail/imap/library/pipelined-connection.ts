@@ -1,5 +1,5 @@
 import type { ImapFlowOptions } from 'imapflow';
-import type { ImapSettings } from '../../mail-connection.ts';
+import type { ImapSettings } from '../../service/server-settings.ts';
 import { type Command, type Completed, Connection, type HiddenMembers, type Line } from './imap-library.ts';
 
 /** Commands that may take long on a slow line. For all others, responses before the final one don't count as progress. */

@@ -1,6 +1,6 @@
 import { isAscii } from 'node:buffer';
 import type { ImapAttribute } from 'imapflow';
-import type { FetchedMessage } from '../imap-fetch.ts';
+import type { FetchedMessage } from '../imap-client.ts';
 import { parseBodystructure } from './imap-library.ts';
 
 const START = /^\* (\d{1,9}) FETCH \(/;
