@@ -248,6 +248,26 @@ test('when all listed letters are moved or marked, the next ones appear', async 
   expect(listed()).toEqual([3, 2, 1]);
 });
 
+test('a letter that the user leaves before it has loaded stays in the list of unread ones', async () => {
+  let isRead = false;
+  const place = { accountId: 'a', folder: 'INBOX', uid: 3, uidValidity: '7' };
+  const workspace = await open({
+    listMessages: async (query) => ({
+      ...(await scriptedBridge(isRead ? [second, first] : messages).listMessages(query)),
+      observed: isRead ? [{ ...place, read: true, starred: false }] : [],
+    }),
+    readMessage: () => new Promise(() => {}),
+  });
+  workspace.set({ localSearch: { ...EMPTY_SEARCH, unreadOnly: true } });
+  await until(() => !workspace.get().feed.loading && workspace.view().messages.length === 3);
+  void workspace.messages.openMessage(third);
+  void workspace.messages.openMessage(second);
+  isRead = true;
+  workspace.messages.feed.refresh();
+  await until(() => !workspace.get().feed.refreshing);
+  expect(workspace.view().messages).toMatchObject([{ uid: 3, read: true }, { uid: 2 }, { uid: 1 }]);
+});
+
 test('when the shown mailbox is removed, all mail is shown', async () => {
   let accounts = [testAccount];
   const workspace = await open({ getState: async () => ({ ...initialStateSnapshot, accounts }) });

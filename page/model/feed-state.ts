@@ -17,7 +17,7 @@ export type MailFeed = {
   tellsCopies: boolean;
   /** For `isRemoved`: the messages that no longer exist. */
   removedKeys: ReadonlySet<string>;
-  /** The letters that the user has read or marked here. They stay in a list of unread ones until the user leaves it. */
+  /** The letters that the user has opened or marked here. They stay in a list of unread ones until the user leaves it. */
   kept: ReadonlySet<string>;
   /**
    * A queued move shows its message at a provisional place. Once the real place is known, this map leads from the

@@ -44,6 +44,8 @@ export function createMessageOperations(
       dialogs: withoutPreview(get()),
       errorText: '',
     });
+    // If the user goes on to another letter before this one has loaded, only the next listing tells that it was read.
+    feed.keep(new Set([messageKey(target)]));
     try {
       const answer = await mail.readMessage({
         ...messageRef(target),

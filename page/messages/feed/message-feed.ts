@@ -121,6 +121,12 @@ export class MessageFeed {
     void this.#load(this.#listing?.failedKind === 'more' ? 'more' : 'refresh');
   }
 
+  /** Keeps these letters in a list of unread ones, from the next change of the list on, also after they were read. */
+  keep(keys: ReadonlySet<string>): void {
+    if (!this.#listing?.query.unreadOnly) return;
+    this.#feed = { ...this.#feed, kept: this.#feed.kept.union(keys) };
+  }
+
   /** Shows a confirmed change before the next listing includes it. */
   update(
     transform: (messages: MessageSummary[]) => MessageSummary[],
@@ -129,8 +135,9 @@ export class MessageFeed {
     const listing = this.#listing;
     if (!listing) return;
     dropAnswer(listing);
-    const { kept, messages: before } = this.#feed;
+    const { messages: before } = this.#feed;
     const messages = transform(before);
+    this.keep(changedKeys(before, messages));
     const counts = Object.entries(this.#feed.inboxUnread).map(([accountId, count]) => [
       accountId,
       Math.max(0, count + newUnread(accountId)),
@@ -138,7 +145,6 @@ export class MessageFeed {
     this.#publish({
       ...this.#feed,
       messages,
-      kept: listing.query.unreadOnly ? kept.union(changedKeys(before, messages)) : kept,
       inboxUnread: Object.fromEntries(counts),
     });
   }
