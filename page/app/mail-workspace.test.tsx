@@ -498,7 +498,7 @@ test('a group that gets a letter moves to the top without taking the list along'
   await expect.poll(() => Math.round(row(46).element().getBoundingClientRect().top - top)).toBe(0);
 });
 
-test('the next page of a grouped list leaves the first visible letter in place', async () => {
+test('the last page of a grouped list leaves the first visible letter in place, wherever the open one is', async () => {
   await page.viewport(1440, 900);
   const from = (name: string) => ({ from: { name, address: `${name}@example.com` } });
   const byAnna = Array.from({ length: 20 }, (_, index) => listedMessage(60 - index, from('Анна')));
@@ -518,6 +518,7 @@ test('the next page of a grouped list leaves the first visible letter in place',
   document.querySelector<HTMLElement>('.workspace-shell')?.style.setProperty('height', '900px');
   await button('По отправителям').click();
   await button(/^Анна, /).click();
+  await row(60).click();
   await userEvent.wheel(page.getByRole('region', { name: 'Список писем' }), { delta: { y: 300 }, times: 6 });
   await expect.element(row(51)).toBeInViewport();
   const { top } = row(51).element().getBoundingClientRect();

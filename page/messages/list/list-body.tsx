@@ -2,6 +2,7 @@ import { LoaderCircle } from 'lucide-react';
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { shownGroups } from '../../model/grouping.ts';
 import { messageKey } from '../../model/message-keys.ts';
+import { LANDMARKS } from '../../workspace/landmarks.ts';
 import { filtersActive, isFeedFailing } from '../../workspace/list-texts.ts';
 import { useWorkspace } from '../../workspace/workspace.ts';
 import { hasNextPage } from '../feed/feed-merge.ts';
@@ -84,6 +85,8 @@ function LoadMore() {
       onClick={({ detail }) => {
         // A click by keyboard has `detail` 0.
         if (detail === 0) goOnByKey();
+        // After the last page the button is gone, and its focus would scroll the list back to the open letter.
+        else document.getElementById(LANDMARKS.list)?.focus({ preventScroll: true });
         void workspace.messages.feed.loadMore();
       }}
     >
