@@ -6,7 +6,7 @@ import type { ImapFolderState } from '../store/archive-folder-state.ts';
 import type { SeenMessage, SmallLetter } from '../store/mail-archive.ts';
 import { FRAME_BYTES } from '../store/message-frames.ts';
 import { FailedMessages } from './failed-messages.ts';
-import type { FolderStep } from './folder-scan.ts';
+import type { FolderStep } from './folder-step.ts';
 import { withKnownPreview } from './known-preview.ts';
 import { type ScannedRange, scanWindow, type UidRange } from './window-scan.ts';
 

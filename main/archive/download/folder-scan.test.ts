@@ -6,7 +6,8 @@ import type { ListedFolder, MailAccess } from '../../mail/access/mail-access.ts'
 import { createImapClient } from '../../mail/imap/create-imap-client.ts';
 import { createMailService } from '../../mail/service/mail-service.ts';
 import type { ImapFolderState } from '../store/archive-folder-state.ts';
-import { type FolderStep, scanFolder } from './folder-scan.ts';
+import { scanFolder } from './folder-scan.ts';
+import type { FolderStep } from './folder-step.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
 /**

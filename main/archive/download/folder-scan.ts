@@ -3,13 +3,12 @@ import { UserError } from '../../../shared/user-error.ts';
 import { matchesMailboxIdentity } from '../../accounts/mailbox-identity.ts';
 import { sameJson } from '../../kit/input/json-document.ts';
 import { isPauseOver } from '../../kit/waiting/pause-over.ts';
-import type { ArchiveMailboxWindow, ListedVersion, MailAccess } from '../../mail/access/mail-access.ts';
+import type { ArchiveMailboxWindow } from '../../mail/access/mail-access.ts';
 import type { ImapFolderState } from '../store/archive-folder-state.ts';
 import { archiveMethodChanged, copyMark, preservedMethodArchive } from '../store/copy-mark.ts';
-import type { MailArchive } from '../store/mail-archive.ts';
-import type { Allowance } from './daily-traffic.ts';
 import { FailedMessages } from './failed-messages.ts';
 import { FolderCopy, type ListedRange, type Scan } from './folder-copy.ts';
+import type { FolderStep } from './folder-step.ts';
 import { intactRecord } from './intact-record.ts';
 import { NewestMessages } from './newest-messages.ts';
 import { noticeRestoredFolder } from './restored-folder.ts';
@@ -38,31 +37,6 @@ const LEAST_DOWNLOAD_MS = 1_000;
 const WORK_PER_OPENING = 4;
 const DOWNLOAD_SESSION_BUDGET_MS = 5_000;
 const RETRIES_PER_STEP = 4;
-
-export type FolderStep = {
-  archive: MailArchive;
-  mail: Pick<MailAccess, 'withArchiveMailbox'>;
-  account: MailAccount;
-  path: string;
-  signal: AbortSignal;
-  /** Resolves when no more urgent request needs the mail servers. */
-  myTurn: () => Promise<void>;
-  retriesFailures: boolean;
-  /** UIDs of messages whose local copies were damaged. */
-  wanted: readonly number[];
-  /**
-   * The copy was changed by something else since the last step, so earlier changes from the server may have to be
-   * applied again.
-   */
-  wasTouched?: boolean;
-  /** The folder's version in the latest folder list. */
-  listed?: ListedVersion | undefined;
-  onChange: () => void;
-  /** Set if the provider limits a mailbox's daily downloads. */
-  allowance?: Allowance | undefined;
-  /** Called if the stored copy belongs to another mailbox. The next folder list decides whether it is kept. */
-  onForeignCopy: () => void;
-};
 
 /** `unchanged` means that the folder needn't be looked at before its next change. */
 type ScanEnd = 'more' | 'done' | 'unchanged';

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import type { ArchiveMailboxWindow, FlagRecord } from '../../mail/access/mail-access.ts';
 import type { FolderCopy } from './folder-copy.ts';
-import type { FolderStep } from './folder-scan.ts';
+import type { FolderStep } from './folder-step.ts';
 import { scanWindow, UID_WINDOW, type UidRange } from './window-scan.ts';
 
 /** Keeps the newest messages of a copy up to date: their flags, and deleted messages. */

@@ -1,7 +1,7 @@
 import { isOtherLetter } from '../../../shared/mail/letter-identity.ts';
 import type { ArchiveMailboxWindow, ArchiveSummary } from '../../mail/access/mail-access.ts';
 import type { ImapFolderState } from '../store/archive-folder-state.ts';
-import type { FolderStep } from './folder-scan.ts';
+import type { FolderStep } from './folder-step.ts';
 import { intactRecord } from './intact-record.ts';
 import { scanWindow } from './window-scan.ts';
 

@@ -1,7 +1,11 @@
 import { createHmac, createSecretKey, type KeyObject } from 'node:crypto';
-import { isUid } from '../../../shared/mail/message.ts';
+import { isUid, type MessageRef } from '../../../shared/mail/message.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import type { ArchivedRef } from './mail-archive.ts';
+
+/** Identifies a stored message. A missing UIDVALIDITY equals an empty one. */
+export type ArchivedRef = Pick<MessageRef, 'accountId' | 'folder' | 'uid'> & {
+  uidValidity?: string | undefined;
+};
 
 /** Keeps names of accounts, folders and messages secret: only these keys can compute the stored ids. */
 export type ArchiveKeys = {

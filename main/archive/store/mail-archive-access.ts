@@ -1,6 +1,7 @@
 import type { ArchiveFolderEntry } from './archive-folder-entry.ts';
 import type { ArchiveFolderState } from './archive-folder-state.ts';
-import type { ArchivedRef, MailArchive } from './mail-archive.ts';
+import type { ArchivedRef } from './archive-keys.ts';
+import type { MailArchive } from './mail-archive.ts';
 
 type SharedOperations =
   | 'getFolders'

@@ -1,16 +1,13 @@
 import type { Readable } from 'node:stream';
-import type { MessageRef, MessageSummary } from '../../../shared/mail/message.ts';
+import type { MessageSummary } from '../../../shared/mail/message.ts';
 import type { ArchiveFolderEntry } from './archive-folder-entry.ts';
 import type { ArchiveFolderState } from './archive-folder-state.ts';
+import type { ArchivedRef } from './archive-keys.ts';
 import type { KnownFields } from './index/letter-copies.ts';
 
 /** The free disk space that stored mail never uses. */
 export const MIN_FREE_BYTES = 512 * 1024 * 1024;
 
-/** Identifies a stored message. A missing UIDVALIDITY equals an empty one. */
-export type ArchivedRef = Pick<MessageRef, 'accountId' | 'folder' | 'uid'> & {
-  uidValidity?: string | undefined;
-};
 /** A letter of at most 64 KiB, held in memory. Its summary says where it belongs. */
 export type SmallLetter = {
   summary: MessageSummary;

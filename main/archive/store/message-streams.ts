@@ -1,7 +1,8 @@
 import { Readable } from 'node:stream';
+import type { ArchivedRef } from './archive-keys.ts';
 import { messageKeys } from './archive-keys.ts';
 import { storedLetter } from './index/message-record.ts';
-import type { ArchivedRef, RawLetter } from './mail-archive.ts';
+import type { RawLetter } from './mail-archive.ts';
 import type { MessageFiles } from './message-files.ts';
 import type { OpenArchive } from './open-archive.ts';
 import type { StoredLetter } from './stored-letter.ts';

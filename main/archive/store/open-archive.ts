@@ -6,10 +6,10 @@ import { moveFolder } from '../../kit/files/held-files.ts';
 import { missingProtection } from '../../kit/sealing/sealed-file.ts';
 import type { SecretStore } from '../../shell/desktop-shell.ts';
 import { archiveCorrupt, isDamagedDatabase } from './archive-error.ts';
+import type { ArchivedRef } from './archive-keys.ts';
 import { type ArchiveKeys, deriveKeys } from './archive-keys.ts';
 import { type AskIndex, type IndexClient, startIndex } from './index/index-client.ts';
 import { createLetters, type Letters } from './letters/letters.ts';
-import type { ArchivedRef } from './mail-archive.ts';
 
 export type OpenArchive = {
   ask: AskIndex;

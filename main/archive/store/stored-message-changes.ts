@@ -1,7 +1,8 @@
 import { UserError } from '../../../shared/user-error.ts';
+import type { ArchivedRef } from './archive-keys.ts';
 import { accountKey, epochKeys, messageKeys, requireUid } from './archive-keys.ts';
 import { DELETED_AT_ONCE } from './index/schema.ts';
-import type { ArchivedRef, MailArchive } from './mail-archive.ts';
+import type { MailArchive } from './mail-archive.ts';
 import type { OpenArchive } from './open-archive.ts';
 import type { RunningWrites } from './running-writes.ts';
 

@@ -3,7 +3,7 @@ import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { MessagePlace, MessageSummary } from '../../../shared/mail/message.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import { withMethodEpoch } from '../../mail/access/method-reference.ts';
-import type { ArchivedRef } from '../store/mail-archive.ts';
+import type { ArchivedRef } from '../store/archive-keys.ts';
 import { type LocalMail, localMessageScope } from './archive-trust.ts';
 
 type LocalCopy = { source: Readable; size: number };

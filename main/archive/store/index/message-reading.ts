@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import type { MessageSummary } from '../../../../shared/mail/message.ts';
+import type { ArchivedRef } from '../archive-keys.ts';
 import { accountKey, dateOffset, epochKeys, requireUid } from '../archive-keys.ts';
 import { queryPieces } from '../letters/word-filter.ts';
-import type { ArchivedRef } from '../mail-archive.ts';
 import { messageFilePath } from '../message-files.ts';
 import type { StoredLetter } from '../stored-letter.ts';
 import type { IndexDatabase } from './index-database.ts';

@@ -1,7 +1,7 @@
 import type { MessageSummary } from '../../../../shared/mail/message.ts';
 import { archiveCorrupt, DAMAGED_MESSAGE_RECORD } from '../archive-error.ts';
+import type { ArchivedRef } from '../archive-keys.ts';
 import { dateOffset, epochName, type MessageKeys } from '../archive-keys.ts';
-import type { ArchivedRef } from '../mail-archive.ts';
 import type { SealedFor, StoredLetter } from '../stored-letter.ts';
 import type { IndexDatabase } from './index-database.ts';
 

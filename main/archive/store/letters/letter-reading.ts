@@ -5,7 +5,7 @@ import { fileKey } from '../archive-keys.ts';
 import { messageFilePath } from '../message-files.ts';
 import { FRAME_BYTES, openFrame, TAG_BYTES } from '../message-frames.ts';
 import type { StoredLetter } from '../stored-letter.ts';
-import type { LetterOptions } from './letters.ts';
+import type { LetterOptions } from './letter-options.ts';
 
 /** Reads the texts of stored letters synchronously, which takes a third of the time, in its own thread. */
 export function createLetterReading() {

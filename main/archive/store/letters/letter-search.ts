@@ -1,7 +1,8 @@
 import { matchSnippet, normalizeText, searchMatcher } from '../../../mail/list/search-snippet.ts';
 import type { StoredLetter } from '../stored-letter.ts';
+import type { LetterOptions } from './letter-options.ts';
 import type { createLetterReading } from './letter-reading.ts';
-import { type LetterOptions, TEXTS_KEPT_MS } from './letters.ts';
+import { TEXTS_KEPT_MS } from './letters.ts';
 
 /** `query`: the last query that used this text. */
 type KeptText = { text: string; query: string };

@@ -1,8 +1,8 @@
 import type { StoredLetter } from '../stored-letter.ts';
 import { serveThread } from '../threads/serve-thread.ts';
+import type { LetterOptions } from './letter-options.ts';
 import { createLetterReading } from './letter-reading.ts';
 import { createLetterSearch } from './letter-search.ts';
-import type { LetterOptions } from './letters.ts';
 import { ANY_WORD, type WordFilter, wordFilter } from './word-filter.ts';
 import { writeLetters } from './write-letters.ts';
 

@@ -1,13 +1,8 @@
-import type { ArchiveKeys } from '../archive-keys.ts';
 import type { StoredLetter } from '../stored-letter.ts';
 import { createBriefThread } from '../threads/brief-thread.ts';
+import type { LetterOptions } from './letter-options.ts';
 import type { WordFilter } from './word-filter.ts';
 import type { NewLetter, WrittenLetter } from './write-letters.ts';
-
-export type LetterOptions = {
-  directory: string;
-  keys: ArchiveKeys;
-};
 
 type LetterOperations = {
   /** Writes letters of one frame under their staged names. Returns preview and word filter by `blob`. */

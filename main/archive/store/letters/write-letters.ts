@@ -9,7 +9,7 @@ import { fileKey } from '../archive-keys.ts';
 import { messageFilePath, shareFile } from '../message-files.ts';
 import { sealFrame } from '../message-frames.ts';
 import type { StoredLetter } from '../stored-letter.ts';
-import type { LetterOptions } from './letters.ts';
+import type { LetterOptions } from './letter-options.ts';
 import { ANY_WORD, type WordFilter, wordFilter } from './word-filter.ts';
 
 /** A letter that fits into one frame, with the staged name of its file. */
