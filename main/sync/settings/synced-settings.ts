@@ -226,4 +226,3 @@ export function labelsOf(places: readonly Address[]): string[] {
   const sections = new Set(places.map(sectionOf));
   return ALL_SETTINGS.flatMap(({ name, label }) => (sections.has(name) ? [label] : []));
 }
-export const isOnlyIn = (way: 'copy' | 'document', address: Address) => settingAt(address)?.only === way;

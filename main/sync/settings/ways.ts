@@ -21,11 +21,10 @@ export function connectionsOf(profile: ProfileDocument, includeDisconnected = fa
 
 /** Returns a function that says whether a value travels in the document shared with the browser. */
 export const travelsInDocument =
-  (connections: ReadonlyMap<string, string>) => (address: Address, value?: unknown) =>
-    isShared(connections, settingAt(address)?.only, mailboxOf(address, value));
-
-const isShared = (connections: ReadonlyMap<string, string>, only?: string, mailbox?: string) =>
-  only !== 'copy' && (mailbox === undefined || connections.has(mailbox));
+  (connections: ReadonlyMap<string, string>) => (address: Address, value?: unknown) => {
+    const mailbox = mailboxOf(address, value);
+    return settingAt(address)?.only !== 'copy' && (mailbox === undefined || connections.has(mailbox));
+  };
 
 /**
  * Returns a function that says whether a value travels in a server copy with these mailboxes. `moving`: its mailbox has just been
@@ -35,16 +34,17 @@ export function travelsInCopy(profile: ProfileDocument, copied: ReadonlySet<stri
   const { managedDataKey, userId } = profile.sync ?? {};
   const hasDocument = managedDataKey && userId;
   const connections = connectionsOf(profile);
+  const isShared = travelsInDocument(connections);
   const inDocument = profile.workspaceSync?.mailboxes ?? [];
   const ids = new Map(profile.accounts.map((account) => [refFor(account), account.id]));
   const elsewhere = new Map(ALL_SETTINGS.map((one) => [one.name, one.syncedElsewhere?.(profile)]));
 
   return (address: Address, value?: unknown): boolean | 'moving' => {
     const mailbox = mailboxOf(address, value);
-    const only = settingAt(address)?.only;
-    if (only === 'document' || (mailbox !== undefined && !copied.has(mailbox))) return false;
+    if (mailbox !== undefined && !copied.has(mailbox)) return false;
+    if (settingAt(address)?.only === 'document') return false;
     if (elsewhere.get(sectionOf(address))?.(address, ids.get(mailbox ?? '') ?? '')) return false;
-    if (!hasDocument || !isShared(connections, only, mailbox)) return true;
+    if (!hasDocument || !isShared(address, value)) return true;
     return mailbox !== undefined && !inDocument.includes(connections.get(mailbox) ?? '') && 'moving';
   };
 }

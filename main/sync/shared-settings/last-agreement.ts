@@ -2,9 +2,9 @@ import type { JsonRecord } from '../../../shared/records.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { type Agreement, type Hashes, NOTHING } from '../settings/agreement.ts';
 import { renamed } from '../settings/stored-settings.ts';
-import { isOnlyIn, sectionOf } from '../settings/synced-settings.ts';
+import { sectionOf } from '../settings/synced-settings.ts';
 import { type Address, addressOf, stepsOf, type Values } from '../settings/values.ts';
-import { mailboxOf } from '../settings/ways.ts';
+import { mailboxOf, travelsInDocument } from '../settings/ways.ts';
 
 /** Returns what this computer and the document last agreed on. */
 export function lastAgreement(
@@ -29,6 +29,7 @@ export function movedFromCopy(
   connections: ReadonlyMap<string, string>,
   { deletedInCopy }: JsonRecord,
 ) {
+  const isShared = travelsInDocument(connections);
   const copied = syncedCopy?.agreed?.settings.local ?? {};
   const deleted = new Set(Array.isArray(deletedInCopy) ? deletedInCopy : []);
   /** The list holds addresses as texts, in which the mailboxes aren't translated with the rest of the document. */
@@ -51,11 +52,7 @@ export function movedFromCopy(
     },
     /** Returns what the copy still has, although it was deleted. `allOwn` reads all values of this computer. */
     deleted(theirs: Values, allOwn: () => Values): unknown[] {
-      const missing = Object.keys(copied).filter((address) => {
-        const mailbox = mailboxOf(address);
-        const isShared = mailbox === undefined || connections.has(mailbox);
-        return isShared && !theirs.has(address) && !isOnlyIn('copy', address);
-      });
+      const missing = Object.keys(copied).filter((address) => isShared(address) && !theirs.has(address));
       const own = missing.length > 0 ? allOwn() : new Map();
       const gone = missing.filter((address) => !own.has(address)).map(inDocument);
       const present = deleted.size > 0 ? [...theirs.keys()].map(inDocument) : [];
