@@ -1,7 +1,8 @@
 import { withoutAbsent } from '../../../shared/records.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import type { Agreement, Hashes } from '../settings/agreement.ts';
+import { type Agreement, agreedIn, type Hashes } from '../settings/agreement.ts';
 import { refFor, valuesOf } from '../settings/stored-settings.ts';
+import type { Address } from '../settings/values.ts';
 import { mailboxOf } from '../settings/ways.ts';
 import { fingerprints } from './accounts-plan.ts';
 import type { CopyAgreement } from './copy-record.ts';
@@ -42,11 +43,6 @@ function followed({ local, remote }: Agreement, before: Hashes, after: Hashes): 
 function forgetRemoved(before: ProfileDocument, after: ProfileDocument): (agreement: Agreement) => Agreement {
   const removed = new Set(before.accounts.map(refFor)).difference(new Set(after.accounts.map(refFor)));
   const known = valuesOf(before);
-  const without = (hashes: Hashes) =>
-    Object.fromEntries(
-      Object.entries(hashes).filter(
-        ([address]) => !removed.has(mailboxOf(address, known.get(address)) ?? ''),
-      ),
-    );
-  return ({ local, remote }) => ({ local: without(local), remote: without(remote) });
+  const isRemoved = (address: Address) => removed.has(mailboxOf(address, known.get(address)) ?? '');
+  return (agreement) => agreedIn(agreement, (address) => !isRemoved(address));
 }

@@ -39,6 +39,13 @@ export const hashesOf = (values: Values): Hashes =>
 /** The agreement of two sides that have the same. */
 export const alike = (hashes: Hashes): Agreement => ({ local: hashes, remote: hashes });
 
+/** Returns what was agreed on in some places. */
+export function agreedIn({ local, remote }: Agreement, isIn: (address: Address) => boolean): Agreement {
+  const only = (hashes: Hashes) =>
+    Object.fromEntries(Object.entries(hashes).filter(([address]) => isIn(address)));
+  return { local: only(local), remote: only(remote) };
+}
+
 /** What differs from the agreement is a change. So the agreement alone decides what a reset or a backup means. */
 export function agreementAfter(event: SyncEvent, own: Hashes, theirs: Hashes): Agreement {
   if (event === 'reset') return alike(own);

@@ -1,6 +1,6 @@
 import type { JsonRecord } from '../../../shared/records.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { type Agreement, type Hashes, NOTHING } from '../settings/agreement.ts';
+import { type Agreement, agreedIn, alike, NOTHING } from '../settings/agreement.ts';
 import { renamed } from '../settings/stored-settings.ts';
 import { sectionOf } from '../settings/synced-settings.ts';
 import { type Address, addressOf, stepsOf, type Values } from '../settings/values.ts';
@@ -15,9 +15,7 @@ export function lastAgreement(
   const arrived = sharedSettingsUnanswered?.writes.findLast(({ mark }) => lineage.includes(mark));
   const agreed = arrived?.agreed ?? workspaceSync?.agreed ?? NOTHING;
   // A client that doesn't know a setting omits all of it, which isn't a deletion.
-  const counts = ([address]: [Address, string]) => sectionOf(address) in there;
-  const counting = (hashes: Agreement['local']) => Object.fromEntries(Object.entries(hashes).filter(counts));
-  return { local: counting(agreed.local), remote: counting(agreed.remote) };
+  return agreedIn(agreed, (address) => sectionOf(address) in there);
 }
 
 /**
@@ -41,14 +39,14 @@ export function movedFromCopy(
   return {
     copied,
     /** What was agreed on about an earlier connection of a mailbox doesn't count for the new one. */
-    agreed({ local, remote }: Agreement, own: Values): Agreement {
-      const isKnown = ([address]: [Address, string]) => !isNew(address, own.get(address));
-      const isMoved = ([address]: [Address, string]) =>
-        isNew(address, own.get(address)) && deleted.has(inDocument(address));
-      const moved = Object.entries(copied).filter(isMoved);
-      const next = (hashes: Hashes) =>
-        Object.fromEntries([...Object.entries(hashes).filter(isKnown), ...moved]);
-      return { local: next(local), remote: next(remote) };
+    agreed(former: Agreement, own: Values): Agreement {
+      const isNewAt = (address: Address) => isNew(address, own.get(address));
+      const known = agreedIn(former, (address) => !isNewAt(address));
+      const moved = agreedIn(
+        alike(copied),
+        (address) => isNewAt(address) && deleted.has(inDocument(address)),
+      );
+      return { local: { ...known.local, ...moved.local }, remote: { ...known.remote, ...moved.remote } };
     },
     /** Returns what the copy still has, although it was deleted. `allOwn` reads all values of this computer. */
     deleted(theirs: Values, allOwn: () => Values): unknown[] {
