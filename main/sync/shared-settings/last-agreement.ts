@@ -32,21 +32,18 @@ export function movedFromCopy(
   const deleted = new Set(Array.isArray(deletedInCopy) ? deletedInCopy : []);
   /** The list holds addresses as texts, in which the mailboxes aren't translated with the rest of the document. */
   const inDocument = (address: Address) => addressOf(renamed(stepsOf(address), connections));
-  const isNew = (address: Address, value: unknown) => {
-    const id = connections.get(mailboxOf(address, value) ?? '');
-    return id !== undefined && !workspaceSync?.mailboxes?.includes(id);
-  };
   return {
     copied,
     /** What was agreed on about an earlier connection of a mailbox doesn't count for the new one. */
     agreed(former: Agreement, own: Values): Agreement {
-      const isNewAt = (address: Address) => isNew(address, own.get(address));
-      const known = agreedIn(former, (address) => !isNewAt(address));
-      const moved = agreedIn(
-        alike(copied),
-        (address) => isNewAt(address) && deleted.has(inDocument(address)),
-      );
-      return { local: { ...known.local, ...moved.local }, remote: { ...known.remote, ...moved.remote } };
+      const isNew = (address: Address) => {
+        const id = connections.get(mailboxOf(address, own.get(address)) ?? '');
+        return id !== undefined && !workspaceSync?.mailboxes?.includes(id);
+      };
+      const known = agreedIn(former, (address) => !isNew(address));
+      const isMoved = (address: Address) => isNew(address) && deleted.has(inDocument(address));
+      const { local: moved } = agreedIn(alike(copied), isMoved);
+      return { local: { ...known.local, ...moved }, remote: { ...known.remote, ...moved } };
     },
     /** Returns what the copy still has, although it was deleted. `allOwn` reads all values of this computer. */
     deleted(theirs: Values, allOwn: () => Values): unknown[] {
