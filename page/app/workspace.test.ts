@@ -233,19 +233,18 @@ test('a move refused right away is never reported as done', async () => {
   await until(() => workspace.view().messages.length === 3);
 });
 
-test('when all listed letters are moved or marked, the next ones appear', async () => {
+test('when all listed letters are moved away, the next ones appear', async () => {
   const mailbox = new SimulatedInboxes('a');
   Object.assign(mailbox, { messages, pageSize: 2 });
   const workspace = await open({
     listMessages: async (query) => mailbox.answer(query),
-    batchMessages: async (actions) => actions.map(() => ({ moved: false })),
+    batchMessages: async (actions) => actions.map(() => ({ moved: true })),
   });
-  workspace.set({ localSearch: { ...EMPTY_SEARCH, unreadOnly: true } });
   const listed = () => workspace.view().messages.map(({ uid }) => uid);
-  await until(() => listed().length === 2);
-  await workspace.messages.runBulkAction(workspace.view().messages, 'read');
-  await until(() => listed().length > 2);
-  expect(listed()).toEqual([3, 2, 1]);
+  expect(listed()).toEqual([3, 2]);
+  await workspace.messages.runBulkAction(workspace.view().messages, 'archive');
+  await until(() => listed().length > 0);
+  expect(listed()).toEqual([1]);
 });
 
 test('a letter that the user leaves before it has loaded stays in the list of unread ones', async () => {

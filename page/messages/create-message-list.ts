@@ -1,7 +1,6 @@
 import { browserPage } from '../kit/process/page-signals.ts';
 import { FEED_PAGE_SIZE } from '../model/feed-state.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
-import type { WorkspaceView } from '../workspace/workspace-view.ts';
 import { createBulkOperations } from './actions/bulk-operations.ts';
 import { createShowChanges } from './actions/letter-changes.ts';
 import { createMessageOperations } from './actions/message-operations.ts';
@@ -42,18 +41,14 @@ export function createMessageList(workspace: WorkspaceBase) {
   };
 }
 
-/** After letters were moved away or read, a short list loads the next page by itself. */
+/** After letters were moved away, a short list loads the next page by itself. */
 function refillList({ view, subscribe }: WorkspaceBase, feed: MessageFeed): void {
   let shown = view();
   subscribe(() => {
     const before = shown;
     shown = view();
-    if (shown.messages === before.messages || shown.signature !== before.signature) return;
-    const left = countLeft(shown);
-    if (left < countLeft(before) && left < FEED_PAGE_SIZE / 2) void feed.loadMore();
+    const { length } = shown.messages;
+    const isSameList = shown.signature === before.signature;
+    if (isSameList && length < before.messages.length && length < FEED_PAGE_SIZE / 2) void feed.loadMore();
   });
 }
-
-/** In a list of unread letters, those that the user has read only stay until the list is left. */
-const countLeft = ({ messages, search }: WorkspaceView) =>
-  search.unreadOnly ? messages.filter(({ read }) => !read).length : messages.length;
