@@ -137,7 +137,7 @@ export class MessageFeed {
     dropAnswer(listing);
     const { messages: before } = this.#feed;
     const messages = transform(before);
-    this.keep(changedKeys(before, messages));
+    if (listing.query.unreadOnly) this.keep(changedKeys(before, messages));
     const counts = Object.entries(this.#feed.inboxUnread).map(([accountId, count]) => [
       accountId,
       Math.max(0, count + newUnread(accountId)),
