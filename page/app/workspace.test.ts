@@ -3,7 +3,7 @@ import { DEFAULT_APPEARANCE } from '../../shared/appearance/appearance.ts';
 import type { AccountsChange, DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import type { PublicDraft } from '../../shared/compose/draft.ts';
-import type { MailAction } from '../../shared/mail/listing.ts';
+import type { CursorListing, MailAction } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { runBatchMessages } from '../messages/actions/batch-messages.ts';
 import { bulkActionsFor } from '../messages/actions/bulk-actions.ts';
@@ -248,23 +248,28 @@ test('when all listed letters are moved away, the next ones appear', async () =>
 });
 
 test('a letter that the user leaves before it has loaded stays in the list of unread ones', async () => {
-  let isRead = false;
-  const place = { accountId: 'a', folder: 'INBOX', uid: 3, uidValidity: '7' };
+  let news: Partial<CursorListing> = {};
   const workspace = await open({
-    listMessages: async (query) => ({
-      ...(await scriptedBridge(isRead ? [second, first] : messages).listMessages(query)),
-      observed: isRead ? [{ ...place, read: true, starred: false }] : [],
-    }),
+    listMessages: async (query) => ({ ...(await scriptedBridge(messages).listMessages(query)), ...news }),
     readMessage: () => new Promise(() => {}),
   });
+  const refresh = async (answer: Partial<CursorListing>) => {
+    news = answer;
+    workspace.messages.feed.refresh();
+    await until(() => !workspace.get().feed.refreshing);
+    return workspace.view().messages;
+  };
   workspace.set({ localSearch: { ...EMPTY_SEARCH, unreadOnly: true } });
   await until(() => !workspace.get().feed.loading && workspace.view().messages.length === 3);
   void workspace.messages.openMessage(third);
   void workspace.messages.openMessage(second);
-  isRead = true;
-  workspace.messages.feed.refresh();
-  await until(() => !workspace.get().feed.refreshing);
-  expect(workspace.view().messages).toMatchObject([{ uid: 3, read: true }, { uid: 2 }, { uid: 1 }]);
+  const place = { accountId: 'a', folder: 'INBOX', uid: 3, uidValidity: '7' };
+  const observed = [{ ...place, read: true, starred: false }];
+  const unread = [second, first];
+  expect(await refresh({ messages: unread, observed })).toMatchObject([{ uid: 3, read: true }, ...unread]);
+
+  const renumbered = unread.map((message) => ({ ...message, uidValidity: '8' }));
+  expect(await refresh({ messages: renumbered })).toEqual(renumbered);
 });
 
 test('when the shown mailbox is removed, all mail is shown', async () => {

@@ -44,10 +44,11 @@ export function mergeFeedPage(
     if (restarted.has(scope)) return false;
     if (deltaScopes.has(scope)) return true;
     if (isGone(scope)) return false;
-    if (!checked.has(scope) || isKept(feed, message)) return true;
+    const end = pageEnds.get(scope);
+    if (!checked.has(scope) || isKept(feed, message, end)) return true;
     if (!refreshing) return false;
     const next = nextCursor[scope];
-    return isPositionCursor(next) || (Boolean(next) && isOlder(message, pageEnds.get(scope)));
+    return isPositionCursor(next) || (Boolean(next) && isOlder(message, end));
   });
 
   const positions = Object.entries({ ...feed.cursor, ...nextCursor }).filter(([scope]) => !isGone(scope));
@@ -60,9 +61,12 @@ export function mergeFeedPage(
   };
 }
 
-/** A moved letter comes back with another key as soon as its real place is known, so its provisional one is dropped. */
-const isKept = ({ kept }: MailFeed, message: MessageSummary) =>
-  message.uidValidity !== PROVISIONAL && kept.has(messageKey(message));
+/** A moved letter gets another key as soon as its real place is known, and so do all letters of a renumbered folder. */
+function isKept({ kept }: MailFeed, message: MessageSummary, end: PageEnd | undefined): boolean {
+  const { uidValidity } = message;
+  const isCurrent = uidValidity !== PROVISIONAL && (!end || end.uidValidity === uidValidity);
+  return isCurrent && kept.has(messageKey(message));
+}
 
 /** The positions behind the pages that were loaded before this first page was read again. */
 function deeperPositions(
