@@ -172,9 +172,15 @@ test('the window opens and zooms with a browser that is a snap, to which the pro
   const browser = join(folder.path, 'chromium');
   const close = ['"$VELMORA_PROFILE"', '"$PWD"'].map((closed) => `mount -t tmpfs -o ro tmpfs ${closed}`);
   const open = `${close.join(' && ')} && TMPDIR=/tmp exec "$0" "$@"`;
-  await writeFile(snap, `#!/bin/sh\nexec unshare --mount sh -c '${open}' ${findChromium()} "$@"\n`, {
-    mode: 0o755,
-  });
+  // AppArmor replaces inherited sockets by /dev/null.
+  const loseSockets = 'for fd in 2 3 4; do [ ! -S /dev/fd/$fd ] || eval "exec $fd<>/dev/null"; done';
+  await writeFile(
+    snap,
+    `#!/bin/sh\n${loseSockets}\nexec unshare --mount sh -c '${open}' ${findChromium()} "$@"\n`,
+    {
+      mode: 0o755,
+    },
+  );
   await symlink(snap, browser);
   const startSnap = (system: string) =>
     startOn(system, { VELMORA_PROFILE: join(folder.path, 'closed'), VELMORA_CHROMIUM: browser }, INSPECTED);

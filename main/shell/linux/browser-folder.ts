@@ -1,9 +1,10 @@
-import { mkdir, mkdtemp, readdir, realpath, rm, statfs } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, rm, statfs } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { UserError } from '../../../shared/user-error.ts';
 import { isOutOfSpace } from '../../kit/files/storage-failure.ts';
 import { profileUnusable } from '../desktop-failures.ts';
+import { isSnap } from './snap.ts';
 
 type Options = {
   /** The path of the browser's program. */
@@ -29,7 +30,7 @@ const TMPFS = 0x01021994;
 export async function createBrowserFolder({ browser, directory, inMemory }: Options) {
   const onDisk = { directory, prefix: 'browser-' };
   await removeLeftFolders(onDisk);
-  const snap = await snapDirectory(browser);
+  const snap = snapDirectory(browser);
   const memory = { directory: snap ?? '/dev/shm', prefix: 'velmora-mail-' };
   if ((await foldersIn(memory)).length > 0) await removeLeftFolders(ofProfile(memory, directory));
   const haveRoom = await Promise.all([directory, tmpdir()].map(hasRoom));
@@ -48,13 +49,11 @@ export async function createBrowserFolder({ browser, directory, inMemory }: Opti
 }
 
 /**
- * On Ubuntu the browser is a snap: a link to the program "snap", which starts the snap with the link's name. It can read
- * neither hidden folders nor the real /tmp. This directory, also in memory, is the one that it shares with the user's
- * other programs, wherever XDG_RUNTIME_DIR points.
+ * A browser that is a snap can read neither hidden folders nor the real /tmp. This directory, also in memory, is the one
+ * that it shares with the user's other programs, wherever XDG_RUNTIME_DIR points.
  */
-async function snapDirectory(browser: string): Promise<string | undefined> {
-  const program = await realpath(browser).catch(() => browser);
-  if (basename(program) !== 'snap') return undefined;
+function snapDirectory(browser: string): string | undefined {
+  if (!isSnap(browser)) return undefined;
   return `/run/user/${process.getuid?.()}/snap.${basename(browser)}`;
 }
 
@@ -87,7 +86,7 @@ async function hasRoom(directory: string): Promise<boolean> {
 
 /** Returns whether the browser's files fit into a file system that is certainly in memory. */
 export async function hasRoomInMemory(browser: string): Promise<boolean> {
-  const directory = (await snapDirectory(browser)) ?? '/dev/shm';
+  const directory = snapDirectory(browser) ?? '/dev/shm';
   const { type, bavail, bsize } = await statfs(directory).catch(() => ({ type: 0, bavail: 0, bsize: 0 }));
   return type === TMPFS && bavail * bsize >= BROWSER_BYTES;
 }

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import type { Readable, Writable } from 'node:stream';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
+import { isSnap, withPipes } from './snap.ts';
 
 type Commands = ProtocolMapping.Commands;
 type Events = ProtocolMapping.Events;
@@ -40,13 +41,15 @@ export type DevToolsPipe = {
  * this protocol take half a second to load, which would double the program's start-up time.
  */
 export function startBrowser(path: string, args: string[], env: NodeJS.ProcessEnv): DevToolsPipe {
+  const [program = '', ...rest] = isSnap(path) ? withPipes([path, ...args]) : [path, ...args];
   // A process group of its own, so that Ctrl+C in the terminal ends the program and not the window.
-  const process = spawn(path, args, {
+  const process = spawn(program, rest, {
     env,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     detached: true,
   });
-  const write = queueWrites(process.stdio[3] as Writable);
+  const requests = process.stdio[3] as Writable;
+  const write = queueWrites(requests);
   const replies = process.stdio[4] as Readable;
   const pending = new Map<number, Pending>();
   const listeners = new Set<Listener>();
@@ -113,6 +116,8 @@ export function startBrowser(path: string, args: string[], env: NodeJS.ProcessEn
   const ended = new Promise<void>((resolve) => {
     const end = () => {
       hasEnded = true;
+      // The pipes to a snap remain open until this end is closed.
+      requests.destroy();
       for (const call of pending.values()) call.reject(new Error(`${call.method}: the browser has ended`));
       pending.clear();
       resolve();
