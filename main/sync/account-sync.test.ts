@@ -432,11 +432,11 @@ test('after a pause of the sync, what the user keeps stays, and what was deleted
     const [marks] = Object.values((await store.load()).folderAppearances ?? {}).map(cleanFolderAppearances);
     return Object.fromEntries(Object.entries(marks ?? {}).map(([path, { color }]) => [path, color]));
   };
-  await mark(first, { Счета: '#aabbcc', Дом: '#aabbcc' });
+  await mark(first, { Счета: '#aabbcc', Дом: '#aabbcc', Сад: '#aabbcc' });
   await first.sync();
   await second.sync();
   await first.syncConfigureAuto({ enabled: false });
-  await mark(first, { Дом: '#aabbcc' });
+  await mark(first, { Дом: '#aabbcc', Сад: '#aabbcc' });
   await mark(second, { Счета: '#aabbcc', Дом: '#112233' });
   await second.rename((await second.store.load()).accounts[0]?.id ?? '', 'Дача');
   await second.sync();
@@ -444,7 +444,7 @@ test('after a pause of the sync, what the user keeps stays, and what was deleted
   await first.applyTransfer({ id, replaceEmails: [], applySettings: false });
   await first.syncConfigureAuto({ enabled: true });
   for (const { sync } of [first, second, first]) await sync();
-  expect(await marksOn(first)).toEqual({ Дом: '#aabbcc' });
+  expect(await marksOn(first)).toEqual({ Дом: '#aabbcc', Сад: '#aabbcc' });
   expect(await marksOn(second)).toEqual({ Дом: '#112233' });
   expect([await first.names(), await second.names()]).toEqual([['home@mail.ru Дом'], ['home@mail.ru Дача']]);
 });

@@ -65,11 +65,13 @@ export function copiedSettings(profile: ProfileDocument, copy: CopyContent, know
       const isAsked = (change: Change) => !isLook(change[0]) && !unasked.has(JSON.stringify(change));
       return compare({ chosen: 'theirs' }).pull.filter(isAsked);
     },
-    /** After a review, the differences that the user was asked about count as settled. */
-    agreed({ isReviewed = false } = {}): Agreement {
-      const { open, pull } = isReviewed ? compare({}) : { open: [], pull: [] };
-      // While automatic sync is off, the user is also asked about what only others have changed, but not about deletions.
-      const kept = profile.sync?.auto ? [] : pull.filter(([, value]) => value !== undefined);
+    /** After a review, what the user was asked about and hasn't taken (`declined`) stays different. */
+    agreed(declined?: readonly Change[]): Agreement {
+      const { open, pull } = declined ? compare({}) : { open: [], pull: [] };
+      // While automatic sync is off, this includes what only others have changed or deleted.
+      const sections = new Set(declined?.map(([address]) => sectionOf(address)));
+      const isKept = ([address]: Change) => isLook(address) || sections.has(sectionOf(address));
+      const kept = profile.sync?.auto ? [] : pull.filter(isKept);
       const settled = [...open, ...kept.map(([address]) => address)];
       return meeting.agreed(known, { own: stored.met, theirs: theirs.met }, settled);
     },

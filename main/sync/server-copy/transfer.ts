@@ -14,6 +14,7 @@ import { checkSession } from '../session/session-keeper.ts';
 import { alike, hashesOf, NOTHING } from '../settings/agreement.ts';
 import { settingsOf, valuesOf } from '../settings/stored-settings.ts';
 import { sectionOf } from '../settings/synced-settings.ts';
+import type { Change } from '../settings/values.ts';
 import { agreedAccounts, emailOf, fingerprints, isSameSignIn } from './accounts-plan.ts';
 import { captureSettings, copiedSettings } from './copied-settings.ts';
 import { noteAgreement } from './copy-record.ts';
@@ -129,7 +130,7 @@ export function createTransfer(context: AccountSyncContext) {
           if (applySettings) {
             reviewedSettings(profile, transfer.remote).store(profile, transfer.settings);
           }
-          settlePull(profile, transfer.remote);
+          settlePull(profile, transfer.remote, applySettings ? [] : transfer.settings);
         }
       });
       if (preview.current() === transfer) preview.clear();
@@ -193,13 +194,13 @@ function requireChoices(
 }
 
 /** Stores the agreement after a review. It doesn't cover sign-ins: the mail server decides about them in the next run. */
-function settlePull(profile: ProfileDocument, remote: PulledCopy): void {
+function settlePull(profile: ProfileDocument, remote: PulledCopy, declined: readonly Change[]): void {
   const { accounts, syncedCopy } = profile;
   const theirs = new Map(remote.accounts.map((account) => [emailOf(account), account]));
   const open = accounts.filter((ours) => !isSameSignIn(ours, theirs.get(emailOf(ours)))).map(emailOf);
   noteAgreement(profile, remote, {
     accounts: agreedAccounts(syncedCopy?.agreed?.accounts ?? NOTHING, accounts, remote.accounts, open),
-    settings: copiedSettings(profile, remote, syncedCopy?.agreed?.settings).agreed({ isReviewed: true }),
+    settings: copiedSettings(profile, remote, syncedCopy?.agreed?.settings).agreed(declined),
   });
 }
 
