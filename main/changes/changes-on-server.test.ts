@@ -179,7 +179,8 @@ test.each([
     // Two letters are identical.
     names[35] = 'письмо 5';
     await plain.addMessages(user.email, 'INBOX', names.map(letter));
-    await plain.createFolder(user.email, 'Дела');
+    // The person has copied one of them before.
+    await plain.addMessages(user.email, 'Дела', [letter('письмо 20')]);
     let moves = 0;
     const program = startProgram(plain, (settings, provider) => {
       const client = createImapClient(settings, provider);
@@ -211,7 +212,8 @@ test.each([
       vi.setSystemTime(Date.now() + 60_000);
       program.page.queue.wake();
     }
-    expect([await program.list('INBOX'), await program.list('Дела')]).toEqual([[], names.toSorted()]);
+    const all = [...names, 'письмо 20'].toSorted();
+    expect([await program.list('INBOX'), await program.list('Дела')]).toEqual([[], all]);
     expect(await program.page.status()).toEqual({ pending: 0, failed: 0 });
     await program.page.queue.stop();
   },

@@ -1,6 +1,7 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { untilAborted } from '../../shared/until-aborted.ts';
 import { errorCode } from '../../shared/user-error.ts';
+import type { Copying } from '../mail/access/mail-access.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import type { FolderCatalogs } from './folder-catalogs.ts';
 import { applyFolderChanges } from './folder-changes.ts';
@@ -50,12 +51,12 @@ export function createJobProcessor(
 ) {
   const { load, mutate, execute, describeError, changed, folderSettled, server, requireAnswer } =
     dependencies;
-  /** What to call at the end of the changes queued since the start. Any other may have been sent before that. */
-  const queuedHere = new Map<string, (end: JobEnd) => void>();
   /** Pending changes already sent to the server. Its listings may include them. */
   const asked = new Set<string>();
   /** Results that couldn't be stored yet. Their jobs must not run again. */
   const unrecorded = new Map<string, Outcome>();
+
+  const listeners = new Map<string, (end: JobEnd) => void>();
 
   async function process(account: MailAccount, job: MailMutationJob): Promise<void> {
     const outcome = unrecorded.get(job.id) ?? (await carryOut(account, job));
@@ -66,8 +67,8 @@ export function createJobProcessor(
     unrecorded.delete(job.id);
     if ('error' in outcome && outcome.verdict !== 'refused') return;
     asked.delete(job.id);
-    const tellEnd = queuedHere.get(job.id);
-    queuedHere.delete(job.id);
+    const tellEnd = listeners.get(job.id);
+    listeners.delete(job.id);
     tellEnd?.(
       'error' in outcome ? { error: describeError(outcome.error) } : { applied: outcome.result.applied },
     );
@@ -101,9 +102,13 @@ export function createJobProcessor(
     try {
       ready = readyJob(await load(), account, job);
       if (!hasWork(ready)) return { ready, result: { applied: [] } };
-      const mayBeDone = (job.attempts ?? 0) > 0 || !queuedHere.has(job.id);
       asked.add(job.id);
-      const result = (await execute(account, { ...ready.job, mayBeDone }, signal)) ?? {};
+      const noteCopying = (copying: Copying) =>
+        mutate((profile) => {
+          const stored = jobsOf(profile, account).find(({ id }) => id === job.id);
+          if (stored) stored.copying = copying;
+        });
+      const result = (await execute(account, { ...ready.job, noteCopying }, signal)) ?? {};
       if (ready.job.messages === undefined) return { ready, result };
       const moved = ready as ReadyJob<MessageJob>;
       return { ready, result: await withFoundPlaces(server, account, moved, result) };
@@ -189,7 +194,7 @@ export function createJobProcessor(
 
   return {
     process,
-    noteQueued: (id: string, onEnd: (end: JobEnd) => void = () => {}) => void queuedHere.set(id, onEnd),
+    onEnd: (id: string, listener: (end: JobEnd) => void) => void listeners.set(id, listener),
     mayBeDone: ({ id, attempts = 0 }: MailMutationJob) => attempts > 0 || asked.has(id),
   };
 }

@@ -108,7 +108,7 @@ export function createMailMutationQueue(dependencies: JobDependencies) {
           input,
           options,
         );
-        processor.noteQueued(job.id, options.onEnd);
+        if (options.onEnd) processor.onEnd(job.id, options.onEnd);
         return messages;
       });
       runner.wake();

@@ -3,7 +3,7 @@ import type { FlagChanges } from '../../shared/mail/flag-changes.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessagePlace, MutationSummary } from '../../shared/mail/message.ts';
 import type { MailboxBinding } from '../accounts/mailbox-identity.ts';
-import type { BatchInput, BatchResult } from '../mail/access/mail-access.ts';
+import type { BatchInput, BatchResult, Copying } from '../mail/access/mail-access.ts';
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
@@ -84,6 +84,10 @@ type JobState = {
   appliedAt?: number;
   /** The change wasn't requested by the user, so a refusal isn't reported. */
   unasked?: boolean;
+  /** What an unfinished move may have copied without removing the originals. */
+  copying?: Copying;
+  /** Never stored: sets `copying` in the stored job. */
+  noteCopying?: (from: Copying) => Promise<void>;
   /** Never stored: the server may already have carried out the change. */
   mayBeDone?: boolean;
   /** Never stored: the former labels of letters that move back. */

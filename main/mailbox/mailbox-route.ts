@@ -113,10 +113,11 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
   const onThisComputer: MailboxRoute = {
     ask: async (account, operation, args) => perform(await directMail(), account, operation, args),
     // A running change isn't cancelled: afterwards it would be unknown whether the server has applied it.
-    execute: async (account, { operation, input, mayBeDone, formerLabels }) =>
+    execute: async (account, { operation, input, copying, noteCopying, formerLabels }) =>
       (await carryOut(remoteMail, account, operation, {
         ...input,
-        ...(mayBeDone && { mayBeDone }),
+        ...(copying && { copying }),
+        ...(noteCopying && { noteCopying }),
         ...(formerLabels && { formerLabels }),
       })) ?? undefined,
     ...tokensOf(mailOAuth),

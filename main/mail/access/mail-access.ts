@@ -99,6 +99,11 @@ export type FolderPages = {
   error?: unknown;
 };
 
+/**
+ * What is being copied on a server without MOVE: of the letters to move, those with UIDs up to `last`. In the target folder,
+ * their copies have UIDs from `uid` on.
+ */
+export type Copying = { last: number; uid: number; uidValidity: string };
 export type BatchInput = {
   folder: string;
   uids: number[];
@@ -106,8 +111,10 @@ export type BatchInput = {
   methodEpoch?: number;
   action: MailActionKind;
   destination?: string;
-  /** Set if the change was started earlier with an unknown result. */
-  mayBeDone?: boolean;
+  /** Set if an earlier attempt may have been interrupted before it had removed the originals. */
+  copying?: Copying;
+  /** Called before letters are copied. */
+  noteCopying?: (from: Copying) => Promise<void>;
   /** Additional labels for the moved letters, by UID. */
   formerLabels?: ReadonlyMap<number, readonly string[]>;
   /** Set if another computer of the same user may be making the same change. */

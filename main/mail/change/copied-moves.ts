@@ -1,19 +1,13 @@
 import { UserError } from '../../../shared/user-error.ts';
+import type { BatchInput } from '../access/mail-access.ts';
 import type { CopiedUids, FetchedMessage, ImapClient } from '../imap/imap-client.ts';
-import { copiedBefore, identicalTogether } from './earlier-copies.ts';
+import { copiedBefore } from './earlier-copies.ts';
 
 /** How many letters are copied before their originals are removed. Slow servers need seconds for each. */
 const FIRST_PORTION = 10;
 /** After a quick portion the next one is this many times as large. Its answer must come within a minute, too. */
 const GROWTH = 10;
 const QUICK_MS = 3_000;
-
-type EarlierAttempts = {
-  /** Whether there may have been any. */
-  mayBeDone: boolean;
-  /** How many letters have left the folder since the move began. */
-  gone: number;
-};
 
 /**
  * Moves letters of the open folder on a server without MOVE. It goes in portions, so that only letters of the last one can
@@ -23,9 +17,9 @@ export async function moveByCopying(
   client: ImapClient,
   letters: readonly FetchedMessage[],
   destination: string,
-  { mayBeDone, gone }: EarlierAttempts,
+  { copying, noteCopying }: Pick<BatchInput, 'copying' | 'noteCopying'>,
 ): Promise<CopiedUids> {
-  let left = await identicalTogether(client, letters);
+  let left = letters;
   let uidValidity = '';
   const places = new Map<number, number>();
   let hasMoved = false;
@@ -35,23 +29,20 @@ export async function moveByCopying(
     for (const [from, to] of moved.uids) places.set(from, to);
   };
   try {
-    if (mayBeDone) {
-      // No portion is larger, because each has grown from those that are gone.
-      const largest = Math.max(FIRST_PORTION, GROWTH * gone);
-      const copied = await copiedBefore(client, firstOf(left, largest).flat(), destination);
+    if (copying) {
+      const copied = await copiedBefore(client, letters, destination, copying);
       if (copied.uids.size > 0) {
         await client.remove([...copied.uids.keys()]);
         note(copied);
-        const isHere = ({ uid }: FetchedMessage) => !copied.uids.has(uid);
-        left = left.map((same) => same.filter(isHere)).filter(({ length }) => length > 0);
+        left = left.filter(({ uid }) => !copied.uids.has(uid));
       }
     }
     for (let size = FIRST_PORTION; left.length > 0; ) {
       const began = performance.now();
-      const portion = firstOf(left, size);
-      const uids = portion.flat().map(({ uid }) => uid);
+      const uids = left.slice(0, size).map(({ uid }) => uid);
+      await noteCopying?.({ last: Math.max(...uids), ...(await client.nextUid(destination)) });
       note(await client.move(uids, destination));
-      left = left.slice(portion.length);
+      left = left.slice(size);
       if (performance.now() - began < QUICK_MS) size *= GROWTH;
     }
   } catch (error) {
@@ -59,14 +50,4 @@ export async function moveByCopying(
     throw new UserError('Перемещена только часть писем.', { code: 'MOVE_UNFINISHED', cause: error });
   }
   return { uidValidity, uids: places };
-}
-
-/** Returns the first groups that together have this many letters. */
-function firstOf(groups: readonly FetchedMessage[][], letters: number): FetchedMessage[][] {
-  let count = 0;
-  return groups.filter((group) => {
-    const isTaken = count < letters;
-    count += group.length;
-    return isTaken;
-  });
 }

@@ -1,3 +1,4 @@
+import type { Copying } from '../access/mail-access.ts';
 import type { CopiedUids, FetchedMessage, ImapClient } from '../imap/imap-client.ts';
 import { assertMailboxEpoch } from '../imap/imap-values.ts';
 
@@ -9,37 +10,25 @@ const IDENTITY = {
   headers: { fields: ['Message-ID', 'Received', 'Date', 'From', 'Subject'], maxLength: 8_000 },
 } as const;
 
-/**
- * Groups the letters, so that identical ones can be moved together, in the order of the first. Later on, the one that was
- * moved would look like a copy of the other.
- */
-export async function identicalTogether(
-  client: ImapClient,
-  letters: readonly FetchedMessage[],
-): Promise<FetchedMessage[][]> {
-  const sizes = Map.groupBy(letters, ({ size }) => size);
-  const alike = [...sizes.values()].filter(({ length }) => length > 1).flat();
-  const read = await readAlike(client, alike, alike);
-  const identities = new Map(read.map((letter) => [letter.uid, identityOf(letter)]));
-  return [...Map.groupBy(letters, ({ uid }) => identities.get(uid) ?? uid).values()];
-}
-
-/** Returns the places of those letters of the open folder that the destination already has among its newest. */
+/** Returns the places of the copies that an interrupted attempt has made of letters of the open folder. */
 export async function copiedBefore(
   client: ImapClient,
   letters: readonly FetchedMessage[],
   destination: string,
+  { last, ...next }: Copying,
 ): Promise<CopiedUids> {
   const { path = '', uidValidity } = client.mailbox ?? {};
   const target = await client.openMailbox(destination, { readOnly: true });
-  const first = Math.max(1, target.exists - letters.length - OTHERS_BETWEEN);
-  const newest = target.exists > 0 ? await client.fetchBySequence(`${first}:*`, { size: true }) : [];
+  // After a new numbering, any letter may be a copy.
+  const first = target.uidValidity === next.uidValidity ? next.uid : 1;
+  const newest = target.exists > 0 ? await client.fetch(`${first}:*`, { size: true }) : [];
   const copies = (await readAlike(client, newest, letters)).filter(isStaying);
   await client.openMailbox(path);
   assertMailboxEpoch(client, uidValidity);
   const copiesOf = Map.groupBy(copies, identityOf);
   const uids = new Map<number, number>();
-  for (const letter of await readAlike(client, letters, copies)) {
+  const portion = letters.filter(({ uid }) => uid <= last);
+  for (const letter of await readAlike(client, portion, copies)) {
     const identity = identityOf(letter);
     const copy = identity !== undefined && copiesOf.get(identity)?.shift();
     if (copy) uids.set(letter.uid, copy.uid);
@@ -55,12 +44,12 @@ export async function removeSecondCopies(
   client: ImapClient,
   folder: string,
   copies: readonly number[],
+  from = Math.min(...copies) - copies.length - OTHERS_BETWEEN,
 ): Promise<readonly number[]> {
   if (copies.length === 0) return [];
   await client.openMailbox(folder);
-  const first = Math.max(1, Math.min(...copies) - copies.length - OTHERS_BETWEEN);
   const own = new Set(copies);
-  const near = await client.fetch(`${first}:${Math.max(...copies)}`, { size: true });
+  const near = await client.fetch(`${Math.max(1, from)}:${Math.max(...copies)}`, { size: true });
   const [made, found] = [near.filter(({ uid }) => own.has(uid)), near.filter(({ uid }) => !own.has(uid))];
   const earlier = await readAlike(client, found, made);
   if (earlier.length === 0) return [];
@@ -95,8 +84,8 @@ async function readAlike(
 /** Messages marked for deletion don't count as copies. */
 const isStaying = ({ flags }: FetchedMessage) => !flags?.has('\\Deleted');
 
-/** Undefined for a letter without a Message-ID, which may be another one with the same fields. */
+/** Undefined for a letter without a Message-ID that no server has received: it may be another one with the same fields. */
 function identityOf({ size, headers }: FetchedMessage): string | undefined {
   const header = headers?.toString('latin1') ?? '';
-  return size && /^message-id:\s*\S/im.test(header) ? JSON.stringify([size, header]) : undefined;
+  return size && /^(?:message-id|received):\s*\S/im.test(header) ? JSON.stringify([size, header]) : undefined;
 }

@@ -111,7 +111,7 @@ describe('nothing moves', () => {
   });
 });
 
-test("a repeated move copies only messages without a copy, and doesn't mistake another letter for one", async () => {
+test('a repeated move copies only letters that the interrupted attempt has not copied', async () => {
   await using plain = await startDovecot({ users: [user], without: ['MOVE'] });
   const receivedAt = new Date('2026-03-02T10:00:00Z');
   const letter = (name: string, text = 'Текст') => ({
@@ -123,25 +123,35 @@ test("a repeated move copies only messages without a copy, and doesn't mistake a
     source: 'Date: Mon, 02 Mar 2026 10:00:00 +0000\r\nSubject: dated\r\n\r\nТекст',
     receivedAt,
   };
-  const names = ['new', 'copied', 'copied', 'other text', 'other time'];
+  const names = ['new', 'copied', 'copied', 'other text', 'other time', 'on purpose'];
   await plain.addMessages(user.email, 'INBOX', [...names.map((name) => letter(name)), nameless, dated]);
   const otherTime = { ...letter('other time'), receivedAt: new Date('2026-03-02T10:00:01Z') };
-  const copies = [letter('copied'), letter('other text', 'Другой'), otherTime, nameless, dated];
+  const copies = [
+    letter('on purpose'),
+    letter('copied'),
+    letter('other text', 'Другой'),
+    otherTime,
+    nameless,
+    dated,
+  ];
   await plain.addMessages(user.email, 'Other', copies);
 
   const there = testAccount(user, plain);
-  await listMessages(context, there, { folder: 'Other', exactFolder: true });
-  const uids = [1, 2, 3, 4, 5, 6, 7];
-  const move = { folder: 'INBOX', uids, action: 'move', destination: 'Other', mayBeDone: true } as const;
+  const other = { folder: 'Other', exactFolder: true };
+  const { messages } = (await listMessages(context, there, other)) as MessagePage;
+  // The first letter there was copied before the move began.
+  const copying = { last: 8, uid: 2, uidValidity: messages[0]?.uidValidity ?? '' };
+  const uids = [1, 2, 3, 4, 5, 6, 7, 8];
+  const move = { folder: 'INBOX', uids, action: 'move', destination: 'Other', copying } as const;
   const { undo } = await batchMessages(context, there, move);
-  expect(undo.length).toBe(7);
+  expect(undo.length).toBe(8);
   const subjects = async (path: string) => {
     const options = { folder: path, exactFolder: true, headersOnly: true };
     const { messages } = (await listMessages(context, there, options)) as MessagePage;
     return messages.map(({ subject }) => subject).toSorted();
   };
   expect(await subjects('INBOX')).toEqual([]);
-  const twice = ['copied', 'nameless', 'other text', 'dated'].flatMap((name) => [name, name]);
+  const twice = ['copied', 'nameless', 'other text', 'dated', 'on purpose'].flatMap((name) => [name, name]);
   expect(await subjects('Other')).toEqual([...twice, 'new', 'other time'].toSorted());
 });
 

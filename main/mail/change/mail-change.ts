@@ -51,9 +51,7 @@ export async function batchMessages(
     assertMailboxEpoch(client, input.uidValidity);
     const isMove = destination !== undefined;
     const found =
-      uids.length > 0
-        ? await client.fetch(uids, { labels: isMove, size: isMove && client.copiesToMove })
-        : [];
+      uids.length > 0 ? await client.fetch(uids, { labels: isMove, size: input.copying !== undefined }) : [];
     assertMailboxEpoch(client, input.uidValidity);
 
     const present = new Map(found.map((row) => [row.uid, row]));
@@ -76,21 +74,19 @@ export async function batchMessages(
       await storeFlags(client, applied, changes, 'Сервер не изменил флаги писем');
       return { ...outcome, moved: false, undo: [], changes };
     }
-    const copied = await moveTo(client, found, destination, {
-      mayBeDone: input.mayBeDone === true,
-      gone: gone.length,
-    });
+    const copied = await moveTo(client, found, destination, input);
     if (input.formerLabels) await giveLabels(client, destination, copied, input.formerLabels);
     const undo = undoMoves(applied, copied, destination, folder).map((move) => {
       const labels = present.get(move.sourceUid)?.labels;
       return labels ? { ...move, labels: [...labels] } : move;
     });
     // An interrupted server may only have made its copies after this attempt has looked for them.
-    const mayBeDouble = input.othersDoIt || (input.mayBeDone && client.copiesToMove);
+    const { last = input.othersDoIt ? Infinity : 0, uid: from } = input.copying ?? {};
+    const mayBeDouble = [...copied.uids].flatMap(([source, copy]) => (source <= last ? [copy] : []));
     // The letters have been moved already, so a failure here is ignored.
-    const second = mayBeDouble
-      ? await removeSecondCopies(client, destination, [...copied.uids.values()]).catch(() => [])
-      : [];
+    const second: readonly number[] = await removeSecondCopies(client, destination, mayBeDouble, from).catch(
+      () => [],
+    );
     return { ...outcome, moved: true, destination, undo: undo.filter(({ uid }) => !second.includes(uid)) };
   };
   return withClient(context, account, work, { signal });
@@ -150,14 +146,14 @@ async function moveTo(
   client: ImapClient,
   letters: readonly FetchedMessage[],
   destination: string,
-  earlier: Parameters<typeof moveByCopying>[3],
+  input: BatchInput,
 ): Promise<CopiedUids> {
   if (!client.movesExactly) {
     const message = 'Почтовый сервер не поддерживает безопасное массовое перемещение писем.';
     return fail(message, 'MOVE_UNSUPPORTED');
   }
   try {
-    if (client.copiesToMove) return await moveByCopying(client, letters, destination, earlier);
+    if (client.copiesToMove) return await moveByCopying(client, letters, destination, input);
     const uids = letters.map(({ uid }) => uid);
     return await client.move(uids, destination);
   } catch (error) {

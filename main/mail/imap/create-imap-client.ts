@@ -6,7 +6,7 @@ import type { FetchItems, ImapClient } from './imap-client.ts';
 import { ImapConnection } from './imap-connection.ts';
 import { confirmed, mapped } from './imap-failure.ts';
 import { fetchMessages } from './imap-fetch.ts';
-import { folderStatus, listFolders } from './imap-folder-list.ts';
+import { folderStatus, listFolders, nextUid } from './imap-folder-list.ts';
 import { moveMessages, removeMessages } from './imap-move.ts';
 import { searchReadable } from './imap-search.ts';
 import { atom, type ImapSession, messageSet } from './library/imap-session.ts';
@@ -80,6 +80,7 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
 
     listFolders: ({ counts = false } = {}) => listFolders(connection.session, counts),
     namespace: () => mapped(connection.session.readNamespace()),
+    nextUid: (path) => nextUid(connection.session, path),
     unseenCount: async (path) => (await folderStatus(connection.session, path)).unread,
     createFolder: async (path) => (await confirmed(connection.session.mailboxCreate(path))).created,
     async renameFolder(path, newPath) {

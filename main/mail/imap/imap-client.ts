@@ -95,6 +95,8 @@ export type ImapClient = {
   /** The user's own namespace. */
   namespace(): Promise<Namespace>;
   unseenCount(path: string): Promise<number | undefined>;
+  /** The UID of the next letter that comes into the folder, or an earlier one. */
+  nextUid(path: string): Promise<{ uid: number; uidValidity: string }>;
   /** Returns false if the folder already existed. */
   createFolder(path: string): Promise<boolean>;
   renameFolder(path: string, newPath: string): Promise<void>;

@@ -71,6 +71,18 @@ export async function folderStatus(session: ImapSession, path: string, asked = C
   return counts;
 }
 
+export async function nextUid(session: ImapSession, path: string) {
+  const values: Record<string, unknown> = {};
+  await session.execute('STATUS', [encodePath(session, path), ['UIDNEXT', 'UIDVALIDITY'].map(atom)], {
+    STATUS: async ({ attributes }) => {
+      const items = attributes?.[1];
+      if (Array.isArray(items))
+        parseStatusList(items, (key, value) => Object.assign(values, { [key]: value }));
+    },
+  });
+  return { uid: Number(values.uidNext ?? 1), uidValidity: String(values.uidValidity ?? '') };
+}
+
 /** CHILDREN is requested too, because with any option a server may leave out attributes that weren't requested. */
 function returnOptions(session: ImapSession, counts: boolean): Argument[] {
   const hasRoles = hasCapability(session, 'SPECIAL-USE');
