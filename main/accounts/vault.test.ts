@@ -44,10 +44,11 @@ test('a document is stored in a file that only its owner can read', async () => 
 });
 
 test.each([
-  { store: { isAvailable: false }, message: 'Защищённое системное хранилище недоступно.' },
+  { store: { isAvailable: false }, message: 'данные не будут сохранены. Установите связку ключей.' },
   { store: { backend: 'basic_text' }, message: 'Незащищённый backend хранения запрещён' },
 ])('nothing is stored without a protected secret store: $message', async ({ store, message }) => {
-  const vault = createVault({ path, secrets: createSecretsInMemory(store) });
+  const secrets = { ...createSecretsInMemory(store), advice: async () => 'Установите связку ключей.' };
+  const vault = createVault({ path, secrets });
   expect(await vault.read()).toEqual({ accounts: [] });
   await expect(vault.write({ accounts: [] })).rejects.toThrow(message);
   expect(await vault.exists()).toBe(false);

@@ -20,6 +20,8 @@ type Dependencies = {
   unreadable?: (cause: unknown) => Error;
 };
 
+const TYPE_PASSWORD = 'Повторите попытку, и система снова спросит пароль связки ключей.';
+
 export type SealedFile = ReturnType<typeof createSealedFile>;
 
 /** A file that only this user's session can open. Callers must queue their writes. */
@@ -31,8 +33,7 @@ export function createSealedFile(dependencies: Dependencies) {
     if (!reason) return;
     const error = unprotected(reason);
     // A keyring that is installed is only unavailable if the user hasn't typed its password.
-    const isLocked = secrets.advice && !(await secrets.advice());
-    if (isLocked) error.message += ' Повторите попытку, и система снова спросит пароль связки ключей.';
+    if (secrets.advice) error.message += ` ${(await secrets.advice()) ?? TYPE_PASSWORD}`;
     throw error;
   }
 
