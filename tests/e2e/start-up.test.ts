@@ -169,9 +169,10 @@ test('the window also opens when the disk is full, and a killed program leaves n
 test('the window opens and zooms with a browser that is a snap, to which the profile and the program are closed', async () => {
   // As on Ubuntu, the browser is a link to the program that starts all snaps, each in a system of its own.
   const snap = join(folder.path, 'snap');
-  const browser = join(folder.path, 'chromium');
+  // The name of a second installation, which makes the paths of the browser's files longer.
+  const browser = join(folder.path, 'chromium_second');
   const close = ['"$VELMORA_PROFILE"', '"$PWD"'].map((closed) => `mount -t tmpfs -o ro tmpfs ${closed}`);
-  const open = `${close.join(' && ')} && TMPDIR=/tmp exec "$0" "$@"`;
+  const open = `${close.join(' && ')} && exec "$0" "$@"`;
   // AppArmor replaces inherited sockets by /dev/null.
   const loseSockets = 'for fd in 2 3 4; do [ ! -S /dev/fd/$fd ] || eval "exec $fd<>/dev/null"; done';
   await writeFile(

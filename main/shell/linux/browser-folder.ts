@@ -31,7 +31,7 @@ export async function createBrowserFolder({ browser, directory, inMemory }: Opti
   const onDisk = { directory, prefix: 'browser-' };
   await removeLeftFolders(onDisk);
   const snap = snapDirectory(browser);
-  const memory = { directory: snap ?? '/dev/shm', prefix: 'velmora-mail-' };
+  const memory = { directory: snap ?? '/dev/shm', prefix: 'velmora-' };
   if ((await foldersIn(memory)).length > 0) await removeLeftFolders(ofProfile(memory, directory));
   const haveRoom = await Promise.all([directory, tmpdir()].map(hasRoom));
   const isInMemory = snap !== undefined || inMemory === true || haveRoom.includes(false);
@@ -57,11 +57,14 @@ function snapDirectory(browser: string): string | undefined {
   return `/run/user/${process.getuid?.()}/snap.${basename(browser)}`;
 }
 
-/** All profiles share the directories in memory, so the name identifies the profile. */
+/**
+ * All profiles share the directories in memory, so the name identifies the profile. It is short, because the browser may
+ * create a socket in its folder: with a path of more than 107 bytes it would end at once.
+ */
 function ofProfile({ directory, prefix }: Place, profile: string): Place {
   // Loaded only here, because it would delay every window by 6 ms.
   const { hash } = process.getBuiltinModule('node:crypto');
-  return { directory, prefix: `${prefix}${hash('sha256', profile).slice(0, 16)}-` };
+  return { directory, prefix: `${prefix}${hash('sha256', profile).slice(0, 8)}-` };
 }
 
 async function removeLeftFolders(place: Place): Promise<void> {
