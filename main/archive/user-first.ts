@@ -4,6 +4,7 @@ import { mailAccessThrough, perform } from '../mail/access/mail-access-through.t
 
 /** Background work waits at most this long, so that a server that doesn't answer can't stop it. */
 const PATIENCE_MS = 5_000;
+const TICK_MS = 50;
 
 /** Wraps the mail servers for the user's requests, so that background work can let those go first. */
 export function createUserFirst(remoteMail: MailAccess) {
@@ -19,16 +20,15 @@ export function createUserFirst(remoteMail: MailAccess) {
 
   return {
     askedMail,
-    /** Waits while a request of the user is running, but at most `PATIENCE_MS`. */
-    async myTurn(): Promise<void> {
-      if (asked.size === 0) return;
-      const patience = new AbortController();
-      const { signal } = patience;
-      await Promise.race([
-        Promise.allSettled(asked),
-        delay(PATIENCE_MS, undefined, { signal }).catch(() => {}),
-      ]);
-      patience.abort();
+    /**
+     * Waits while a request of the user is running, but at most `PATIENCE_MS`. Returns at once when `isAwaited` says that
+     * such a request needs the connection of the waiting work, because both would wait for each other.
+     */
+    async myTurn(isAwaited = () => false): Promise<void> {
+      const urgent = [...asked];
+      const latest = performance.now() + PATIENCE_MS;
+      const mustWait = () => urgent.some((answer) => asked.has(answer)) && performance.now() < latest;
+      while (mustWait() && !isAwaited()) await delay(TICK_MS);
     },
   };
 }

@@ -31,8 +31,8 @@ export type DownloadOptions = {
   loadPaused?: () => Promise<boolean>;
   describeError: (error: unknown) => string;
   onChange?: () => void;
-  /** Resolves when no request by the user needs the mail servers. */
-  myTurn?: () => Promise<void>;
+  /** Resolves when no request by the user needs the mail servers, or when `isAwaited` says that one needs this connection. */
+  myTurn?: (isAwaited?: () => boolean) => Promise<void>;
 };
 
 type Download<Job> = Pick<DownloadOptions, 'archive' | 'loadAccounts' | 'loadPaused' | 'describeError'> & {

@@ -180,9 +180,8 @@ export class FolderCopy {
     return hasChanged;
   }
 
-  async #myTurn(): Promise<void> {
-    // Another request may be waiting for this very connection. Waiting for it here would block both.
-    if (!this.#window.isAwaited?.()) await this.#step.myTurn();
+  #myTurn(): Promise<void> {
+    return this.#step.myTurn(this.#window.isAwaited);
   }
 
   async #missing<Row extends { uid: number }>(rows: readonly Row[], isRetry: boolean): Promise<Row[]> {

@@ -10,8 +10,8 @@ export type FolderStep = {
   account: MailAccount;
   path: string;
   signal: AbortSignal;
-  /** Resolves when no more urgent request needs the mail servers. */
-  myTurn: () => Promise<void>;
+  /** Resolves when no more urgent request needs the mail servers, or when one needs this connection. */
+  myTurn: (isAwaited?: () => boolean) => Promise<void>;
   retriesFailures: boolean;
   /** UIDs of messages whose local copies were damaged. */
   wanted: readonly number[];
