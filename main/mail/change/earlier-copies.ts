@@ -37,8 +37,8 @@ export async function copiedBefore(
 }
 
 /**
- * Removes duplicates that some servers create when two computers move the same messages at once. Both computers keep
- * the earlier copy. Returns the removed copies, all made by this computer.
+ * Removes duplicates that some servers create when two computers move the same messages at once, or when one does so
+ * twice. The earlier copy stays, if its UID is at least `from`. Returns the removed copies, all made by this computer.
  */
 export async function removeSecondCopies(
   client: ImapClient,
