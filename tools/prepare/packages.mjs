@@ -9,7 +9,9 @@ export async function installPackages(root) {
   requireOwnFolder(root);
   console.log('Installing the packages of the program (npm ci)...');
   if (!(await runNpm(['ci'], { cwd: root })) || !hasPackages(root)) {
-    fail('The packages could not be installed. Check the network and start again.');
+    fail(
+      'The packages could not be installed. Check the network and the free space on the disk, and start again.',
+    );
   }
   if (process.platform === 'linux') linkNode(root);
 }
