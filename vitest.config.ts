@@ -11,7 +11,19 @@ import { pdfResources } from './tools/page-build/pdf-resources.ts';
  * A busy machine is slow, not wrong: what must come is waited for, and only a test that will never end is ended.
  * `vi.waitFor` and `vi.waitUntil` get the same patience in a file of their own.
  */
-const patience = { expect: { poll: { timeout: 120_000 } }, testTimeout: 360_000, hookTimeout: 360_000 };
+const patience = patienceOf(120_000);
+/** Somebody who runs a test of the page by hand is just changing it, and wants to hear soon what is wrong. */
+const patienceWithPages = process.env.npm_lifecycle_event === 'test' ? patience : patienceOf(5_000);
+
+function patienceOf(timeout: number) {
+  return {
+    expect: { poll: { timeout } },
+    provide: { patience: timeout },
+    testTimeout: 3 * timeout,
+    hookTimeout: 360_000,
+  };
+}
+
 const patientWaits = 'tests/patient-waits.ts';
 
 /**
@@ -62,7 +74,7 @@ export default defineConfig({
           name: 'page',
           include: ['page/**/*.test.{ts,tsx}'],
           setupFiles: [patientWaits, 'page/testing/fresh-page.ts'],
-          ...patience,
+          ...patienceWithPages,
           browser: {
             enabled: true,
             headless: true,

@@ -24,7 +24,8 @@ process.env.TEMP = 'C:\\users\\Анна Иванова\\Temp';
 mkdirSync(process.env.TEMP, { recursive: true });
 
 // Vitest's functions read their settings from here.
-Object.assign(globalThis, { __vitest_worker__: { config: settings } });
+const providedContext = { patience: 120_000 };
+Object.assign(globalThis, { __vitest_worker__: { config: settings, providedContext } });
 // Keeps the real timers for Vitest, so that a test with fake timers doesn't stop Vitest's own waits.
 const { setSafeTimers } = await import('@vitest/utils/timers');
 setSafeTimers();
