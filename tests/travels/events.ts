@@ -94,6 +94,8 @@ export const COMPUTER_EVENTS = {
   'syncs only its settings': ({ program }) => program.settings.refresh(true),
   'signs in': (computer, _, person) => person.signIn(computer),
   'signs out': ({ program }) => program.operations.syncLogout(),
+  'pauses its sync': ({ program }) => program.operations.syncConfigureAuto({ enabled: false }),
+  'resumes its sync': ({ program }) => program.operations.syncConfigureAuto({ enabled: true }),
   restarts: (computer) => computer.restart(),
   'answers what it asks': (computer, number, person) => person.answer(computer, number % 2 === 0),
 } satisfies Record<string, Event>;

@@ -97,6 +97,8 @@ async function meet(person: Person, takesTheirs: boolean): Promise<void> {
       await computer.finish();
       computer.isOffline = false;
       await person.signIn(computer);
+      const { auto } = await computer.program.publicState();
+      if (!auto) await computer.program.operations.syncConfigureAuto({ enabled: true });
       await computer.program.sync();
       await computer.look();
       await person.look(computer, `${computer.name} syncs`, { isQuiet: true });
