@@ -2,9 +2,10 @@ import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:
 import { cipherInto } from '../../kit/sealing/cipher-into.ts';
 import { loadedOnce } from '../../kit/waiting/loaded-once.ts';
 import { createSerialQueue } from '../../kit/waiting/serial-queue.ts';
-import { contentUnreadable, keyringUnavailable } from '../desktop-failures.ts';
+import { contentUnreadable, keyInOtherKeyring, keyringUnavailable } from '../desktop-failures.ts';
 import type { SecretStore } from '../desktop-shell.ts';
 import type { DesktopBus } from './desktop-bus.ts';
+import { hasTwoKeyrings, startWallet } from './missing-keyring.ts';
 import { createMissingKeyring } from './new-keyring.ts';
 
 const SERVICE = 'Velmora Mail';
@@ -37,7 +38,11 @@ export function createSecretStore(session: DesktopBus): SecretStore {
    * threads that also read and write files.
    */
   async function ask<T>(call: () => Promise<T>): Promise<T> {
-    const answer = inTurn(call);
+    const answer = inTurn(async () => {
+      // Without a bus, the call itself fails.
+      await startWallet(session).catch(() => {});
+      return call();
+    });
     const { promise: deadline, reject } = Promise.withResolvers<never>();
     const timer = setTimeout(() => reject(new Error('The keyring does not answer')), UNLOCK_DEADLINE);
     try {
@@ -99,7 +104,10 @@ export function createSecretStore(session: DesktopBus): SecretStore {
       const header = sealed.subarray(0, HEADER_BYTES);
       const id = header.toString('latin1', 1, 1 + ID_BYTES);
       const key = known.get(id) ?? (await ask(() => readKey(id)));
-      if (!key) throw contentUnreadable();
+      if (!key) {
+        const isElsewhere = await hasTwoKeyrings(session).catch(() => false);
+        throw isElsewhere ? keyInOtherKeyring() : contentUnreadable();
+      }
       const decipher = createDecipheriv('aes-256-gcm', key.secret, header.subarray(1 + ID_BYTES));
       decipher.setAAD(header).setAuthTag(sealed.subarray(HEADER_BYTES, HEADER_BYTES + TAG_BYTES));
       const start = decipher.update(sealed.subarray(HEADER_BYTES + TAG_BYTES));
