@@ -3,7 +3,8 @@ import dbus, { type Message as BusMessage, type MessageBus } from 'dbus-next';
 
 const { Message, Variant } = dbus;
 const CHOSEN = 0;
-const CANCELLED = 1;
+/** GNOME's answer to Escape. */
+const CLOSED = 2;
 
 /** Returns the bus object on which the desktop reports the result of a file dialog. */
 export function requestPath({ body, sender = '' }: BusMessage): string {
@@ -12,7 +13,7 @@ export function requestPath({ body, sender = '' }: BusMessage): string {
 }
 
 /**
- * Opens a file dialog as a desktop does. The user chooses these files at once, or cancels if the list is empty;
+ * Opens a file dialog as a desktop does. The user chooses these files at once, or closes the dialog if the list is empty;
  * without a list, the dialog stays open.
  */
 export function openFileDialog(desktop: MessageBus, request: BusMessage, paths?: readonly string[]): void {
@@ -23,7 +24,7 @@ export function openFileDialog(desktop: MessageBus, request: BusMessage, paths?:
   const results = { uris: new Variant('as', uris) };
   desktop.send(
     Message.newSignal(path, 'org.freedesktop.portal.Request', 'Response', 'ua{sv}', [
-      uris.length > 0 ? CHOSEN : CANCELLED,
+      uris.length > 0 ? CHOSEN : CLOSED,
       results,
     ]),
   );

@@ -97,7 +97,8 @@ test('file dialogs return paths or nothing when cancelled, and ignore signals of
     defaultName: 'Вложения.zip',
     filters: [{ name: 'ZIP-архив', extensions: ['zip'] }],
   };
-  expect(await dialogs.save(options)).toBe('/tmp/Отчёт 1.pdf');
+  answer = ['/tmp/Май 2026'];
+  expect(await dialogs.save(options)).toBe('/tmp/Май 2026.zip');
   const asked = calls.at(-1)?.body[2] as Record<string, dbus.Variant>;
   expect(asked.current_name?.value).toBe('Вложения.zip');
   expect(asked.filters?.value).toEqual([
@@ -120,13 +121,13 @@ test('file dialogs return paths or nothing when cancelled, and ignore signals of
 
 test('a notification shows mail text literally and reports one click', async () => {
   const onClick = vi.fn();
-  await createNotices(client, application).show({ title: 'Анна', body: 'Счёт <b>& договор', onClick });
+  await createNotices(client, application).show({ title: 'Анна', body: "Счёт <b>& O'Neill", onClick });
   expect(calls.at(-1)?.body.slice(0, 5)).toEqual([
     'Velmora Mail',
     0,
     '/icon.png',
     'Анна',
-    'Счёт &lt;b&gt;&amp; договор',
+    "Счёт &lt;b&gt;&amp; O'Neill",
   ]);
   const source = ['/org/freedesktop/Notifications', 'org.freedesktop.Notifications'] as const;
   await lie(await client.ownName(), ...source, 'ActionInvoked', 'us', 7, 'default');

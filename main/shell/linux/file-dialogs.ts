@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { extname } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { UserError } from '../../../shared/user-error.ts';
 import type { FileDialogs, FileFilter } from '../desktop-shell.ts';
@@ -10,7 +12,6 @@ const CHOOSER = {
   interface: 'org.freedesktop.portal.FileChooser',
 };
 const CHOSEN = 0;
-const CANCELLED = 1;
 
 /** Shows the desktop's file dialogs through its portal. */
 export function createFileDialogs(bus: DesktopBus): FileDialogs {
@@ -28,8 +29,8 @@ export function createFileDialogs(bus: DesktopBus): FileDialogs {
       response = await awaitResponse(token);
       await bus.call(CHOOSER, method, 'ssa{sv}', '', title, Object.fromEntries(variants));
       const [code, results] = await response.answer;
-      if (code === CANCELLED) return [];
-      if (code !== CHOSEN) throw new Error(`The file dialog ended with ${code}`);
+      // Only the button "Cancel" is answered alike everywhere. For Escape and the X, desktops have other numbers.
+      if (code !== CHOSEN) return [];
       const { uris } = results as { uris?: { value: string[] } };
       return (uris?.value ?? []).map((address) => fileURLToPath(address));
     } catch (cause) {
@@ -61,9 +62,16 @@ export function createFileDialogs(bus: DesktopBus): FileDialogs {
         current_name: ['s', defaultName],
         ...withFilters(filters),
       });
-      return path;
+      return path && filters ? withEnding(path, extname(defaultName)) : path;
     },
   };
+}
+
+/** Not every desktop adds the ending, without which its dialogs don't offer the file again. */
+function withEnding(path: string, ending: string): string {
+  const whole = path.endsWith(ending) ? path : path + ending;
+  // The user was only asked whether to replace the file at `path`.
+  return existsSync(whole) ? path : whole;
 }
 
 function withFilters(filters: FileFilter[] = []): Record<string, [string, unknown]> {

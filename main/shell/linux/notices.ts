@@ -33,9 +33,12 @@ export function createNotices(bus: DesktopBus, { name, icon }: { name: string; i
       );
     },
     async show({ title, body, onClick }) {
-      const hasMarkup = (await capabilities.get()).includes('body-markup');
-      const text = hasMarkup ? escapeHtml(body) : body;
-      const actions = ['default', 'Открыть'];
+      const known = await capabilities.get();
+      const hasMarkup = known.includes('body-markup');
+      // GNOME shows the number of an apostrophe as it is.
+      const text = hasMarkup ? escapeHtml(body).replaceAll('&#39;', "'") : body;
+      // A service that can't show buttons, as on Ubuntu Unity, would open a dialog for each letter.
+      const actions = known.includes('actions') ? ['default', 'Открыть'] : [];
       const notice = [name, 0, icon, title, text, actions, {}, -1];
       const [id] = await bus.call(SERVICE, 'Notify', 'susssasa{sv}i', ...notice);
       clicks.set(id, onClick);
