@@ -16,8 +16,8 @@ export function unpackCourier(root) {
     spawnSync(command, args, { cwd: unfinished, encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] });
   const isDone = (...command) => run(...command).status === 0;
   const download = () => {
-    // The libraries' names differ between versions of Debian.
-    const { stdout } = run('apt-cache', 'depends', 'courier-imap');
+    // The libraries' names differ between versions of Debian, and the word "Depends" between languages.
+    const { stdout } = run('env', 'LC_ALL=C', 'apt-cache', 'depends', 'courier-imap');
     const libraries = [...stdout.matchAll(/^[ |]+Depends: (lib(?!c6).+)$/gm)].map(([, name]) => name);
     return isDone('apt-get', 'download', 'courier-imap', 'courier-authlib', ...libraries);
   };
