@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
-import { findChromium } from './main/shell/linux/find-chromium.ts';
+import { playwrightBrowser } from './tests/playwright-browser.ts';
 import { framePages } from './tools/page-build/frame-pages.ts';
 import { pdfResources } from './tools/page-build/pdf-resources.ts';
 
@@ -84,7 +84,7 @@ export default defineConfig({
             // Runs in several work trees at once would otherwise take the same port, and meet each other's pages.
             api: { port: 20_000 + (process.pid % 10_000) },
             screenshotFailures: false,
-            provider: playwright({ launchOptions: { executablePath: findChromium() } }),
+            provider: playwright({ launchOptions: { executablePath: playwrightBrowser() } }),
             instances: [{ browser: 'chromium' }],
           },
         },

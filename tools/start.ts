@@ -1,11 +1,15 @@
 import { flushCompileCache } from 'node:module';
 import { join } from 'node:path';
+import { describeToDesktop } from '../main/shell/linux/desktop-entry.ts';
 import { compiledProgram } from './compiled-program.ts';
 import { buildPageIfOlder, servePage } from './page-build/build-page.ts';
 import { PROGRAM_ENVIRONMENT, PROGRAM_OPTIONS } from './program-process.ts';
 
 const PROGRAM = join(import.meta.dirname, '../main/main.ts');
 const { env, execPath, platform } = process;
+
+// Before the page is built, because GNOME takes some seconds to notice it.
+if (platform === 'linux' && env.WAYLAND_DISPLAY) await describeToDesktop(env).catch(() => {});
 
 /** With "dev", the page is updated at every change of its sources. */
 const isFollowing = process.argv[2] === 'dev';

@@ -5,6 +5,7 @@ import { createServer } from 'node:https';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { findChromium } from '../../main/shell/linux/find-chromium.ts';
+import { isSnap } from '../../main/shell/linux/snap.ts';
 import { buildPageIfOlder } from '../../tools/page-build/build-page.ts';
 import { accessWindow, callBridge, type StandIns, startProgram } from '../../tools/sandbox/window-access.ts';
 import { startDesktopSession } from '../desktop/desktop-session.ts';
@@ -17,6 +18,8 @@ import { serveLocally } from '../serve-locally.ts';
 const MAIN = join(import.meta.dirname, '../../main/main.ts');
 /** The program with a window that tests can inspect. */
 const INSPECTED = join(import.meta.dirname, '../../tools/sandbox/program.ts');
+const hasSnap = isSnap(findChromium());
+const SNAP = "A real snap has a system of its own, which these tests can't change.";
 const folder = temporaryFolder('profiles');
 let display: Awaited<ReturnType<typeof startVirtualDisplay>>;
 
@@ -136,7 +139,8 @@ test('another profile runs beside the first; a second start with the same one br
   await vi.waitUntil(async () => (await countWindows()) === 0);
 });
 
-test('the window also opens when the disk is full, and a killed program leaves nothing in memory', async () => {
+test('the window also opens when the disk is full, and a killed program leaves nothing in memory', async (context) => {
+  context.skip(hasSnap, SNAP);
   const full = join(folder.path, 'full');
   const memory = join(folder.path, 'memory');
   await mkdir(full);
@@ -166,7 +170,8 @@ test('the window also opens when the disk is full, and a killed program leaves n
   expect(await readdir(memory)).toEqual([]);
 });
 
-test('the window opens and zooms with a browser that is a snap, to which the profile and the program are closed', async () => {
+test('the window opens and zooms with a browser that is a snap, to which the profile and the program are closed', async (context) => {
+  context.skip(hasSnap, SNAP);
   // As on Ubuntu, the browser is a link to the program that starts all snaps, each in a system of its own.
   const snap = join(folder.path, 'snap');
   // The name of a second installation, which makes the paths of the browser's files longer.
@@ -175,13 +180,10 @@ test('the window opens and zooms with a browser that is a snap, to which the pro
   const open = `${close.join(' && ')} && exec "$0" "$@"`;
   // AppArmor replaces inherited sockets by /dev/null.
   const loseSockets = 'for fd in 2 3 4; do [ ! -S /dev/fd/$fd ] || eval "exec $fd<>/dev/null"; done';
-  await writeFile(
-    snap,
-    `#!/bin/sh\n${loseSockets}\nexec unshare --mount sh -c '${open}' ${findChromium()} "$@"\n`,
-    {
-      mode: 0o755,
-    },
-  );
+  const needUserBus = '[ "$DBUS_SESSION_BUS_ADDRESS" = unix:path=/run/user/0/bus ] || exit 1';
+  // The scripts of a snap are for bash, and TMPDIR may be on a full disk.
+  const start = `TMPDIR=/sys exec unshare --mount bash -c '${open}' ${findChromium()} "$@"`;
+  await writeFile(snap, ['#!/bin/sh', needUserBus, loseSockets, start].join('\n'), { mode: 0o755 });
   await symlink(snap, browser);
   const startSnap = (system: string) =>
     startOn(system, { VELMORA_PROFILE: join(folder.path, 'closed'), VELMORA_CHROMIUM: browser }, INSPECTED);
@@ -198,7 +200,8 @@ test('the window opens and zooms with a browser that is a snap, to which the pro
   await expect.poll(() => page.evaluate('velmora.setInterfaceScale(125), innerWidth')).toBe(width / 1.25);
 });
 
-test('if private windows are forbidden, the window stores nothing on the disk or stays closed', async () => {
+test('if private windows are forbidden, the window stores nothing on the disk or stays closed', async (context) => {
+  context.skip(hasSnap, SNAP);
   const forbid =
     'mount -t tmpfs tmpfs /etc/chromium && mkdir -p /etc/chromium/policies/managed && echo \'{"IncognitoModeAvailability":1}\' > /etc/chromium/policies/managed/forbidden.json';
   const env = { VELMORA_PROFILE: join(folder.path, 'forbidden') };

@@ -1,10 +1,10 @@
 import { join } from 'node:path';
 import { chromium, type Page } from 'playwright';
 import { preview } from 'vite';
-import { findChromium } from '../../main/shell/linux/find-chromium.ts';
 import { initialStateSnapshot } from '../../page/workspace/workspace-state.ts';
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import type { PublicDraft } from '../../shared/compose/draft.ts';
+import { playwrightBrowser } from '../../tests/playwright-browser.ts';
 import { buildPageIfOlder } from '../page-build/build-page.ts';
 
 type ServedMail = { rows?: number; drafts?: PublicDraft[] };
@@ -26,7 +26,7 @@ export async function measureInPage<Result>(
     preview: { port: 0, host: '127.0.0.1' },
     logLevel: 'silent',
   });
-  const browser = await chromium.launch({ executablePath: findChromium() });
+  const browser = await chromium.launch({ executablePath: playwrightBrowser() });
   try {
     return await measure(async (mail) => {
       const page = await browser.newPage({ viewport: { width: 1440, height: 900 } });

@@ -6,6 +6,7 @@ import { profileUnusable } from '../desktop-failures.ts';
 import { createBrowserFolder } from './browser-folder.ts';
 import { type DevToolsPipe, type DevToolsSession, startBrowser } from './devtools-pipe.ts';
 import { findChromium } from './find-chromium.ts';
+import { isSnap, keepTemporaryFolder } from './snap.ts';
 
 export type BrowserOptions = {
   env: NodeJS.ProcessEnv;
@@ -95,6 +96,7 @@ export async function launchBrowser(
     ...options.env,
     // On a full disk, the browser would end because it can't write its temporary files.
     ...(isInMemory && { TMPDIR: folder }),
+    ...(isSnap(path) && (await keepTemporaryFolder(folder))),
     // In this mode the browser takes the language of its own texts, such as the format of date fields, only from the
     // environment.
     LANGUAGE: 'ru',
@@ -194,6 +196,8 @@ async function writePreferences(folder: string, zoom: number): Promise<void> {
   // Zoom levels are steps of 20 percent on a logarithmic scale.
   const preferences = {
     browser: { custom_chrome_frame: false },
+    // With GNOME's light style, the buttons would be dark on the dark title bar of a private window.
+    extensions: { theme: { system_theme: 0 } },
     translate: { enabled: false },
     // An ordinary window would offer to save the passwords of mailboxes.
     credentials_enable_service: false,

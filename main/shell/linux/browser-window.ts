@@ -1,11 +1,13 @@
 import { readFile } from 'node:fs/promises';
 import { UserError } from '../../../shared/user-error.ts';
 import { waitAtMost } from '../../kit/waiting/wait-at-most.ts';
-import type { DesktopWindow, PageFrame, WindowOptions } from '../desktop-shell.ts';
+import type { DesktopWindow, Notices, PageFrame, WindowOptions } from '../desktop-shell.ts';
 import { PAGE_HOST } from '../desktop-shell.ts';
 import { pageLoaded, pageNotLoaded, windowClosed } from '../page-patience.ts';
+import { createBrowserExtension } from './browser-extension.ts';
 import { hasRoomInMemory } from './browser-folder.ts';
 import { type BrowserOptions, hasPolicies, launchBrowser } from './browser-launch.ts';
+import { createBrowserNotices } from './browser-notices.ts';
 import type { DevToolsSession } from './devtools-pipe.ts';
 import { findChromium } from './find-chromium.ts';
 import { prepareFrameProcesses } from './frame-processes.ts';
@@ -21,6 +23,7 @@ const CLOSE_TIMEOUT = 5_000;
 export type BrowserWindow = DesktopWindow & {
   /** Copies a text to the clipboard, which only a window can access. */
   copyText(text: string): Promise<void>;
+  notices: Pick<Notices, 'show'>;
   /** Resolves when the browser has ended and its files are deleted. */
   ended: Promise<void>;
 };
@@ -47,6 +50,8 @@ export async function openBrowserWindow(
   const { browser, ended } = pipe;
   const { id: targetId, session } = pipe.page;
   session.send('Page.navigate', { url: `data:text/html,${encodeURIComponent(emptyPage)}` }).catch(() => {});
+  if (env.WAYLAND_DISPLAY) fitSmallScreen(browser, session, targetId).catch(() => {});
+  const extension = createBrowserExtension(pipe);
   const frames = new Map<string, string>();
   let expected = '';
 
@@ -117,7 +122,7 @@ export async function openBrowserWindow(
       onCall: bridge.onCall,
       isExpected: (address) => address === expected,
       isReady,
-      setZoom: createPageZoom(pipe, storage),
+      setZoom: createPageZoom(extension, storage),
     });
     // The page's scripts have run by then. Its load event would also wait for a letter opened meanwhile.
     const loaded = session.next('Page.domContentEventFired', () => frames.get(targetId) === expected);
@@ -136,6 +141,7 @@ export async function openBrowserWindow(
 
   return {
     ended,
+    notices: createBrowserNotices(extension, icon),
     page: () => (frames.has(targetId) ? frame(targetId) : undefined),
 
     load: (target, bridge) => pageLoaded(loadPage(target, bridge), closed),
@@ -196,6 +202,18 @@ async function launchPrivately(options: BrowserOptions): ReturnType<typeof launc
   throw new UserError(
     'Администратор запретил браузеру приватные окна. Обычное окно оставило бы на диске тексты ваших писем, а в памяти для него нет места, поэтому программа не открылась.',
   );
+}
+
+/**
+ * On Wayland the browser doesn't know how much room the desktop's panels take. On a small screen, KDE's would cover the
+ * bottom of the window, with the button that sends a letter.
+ */
+async function fitSmallScreen(browser: DevToolsSession, session: DevToolsSession, targetId: string) {
+  const expression = 'screen.height < outerHeight + 100 || screen.width < outerWidth';
+  const { result } = await session.send('Runtime.evaluate', { expression });
+  if (!result.value) return;
+  const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
+  await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'maximized' } });
 }
 
 /** Runs in the page. Unlike the usual clipboard functions, this needs neither the focus nor a permission. */

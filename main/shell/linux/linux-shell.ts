@@ -40,6 +40,8 @@ export function createLinuxShell({ env = process.env, onDevToolsAddress }: Optio
     () => system.close(),
     followEnvironmentProxy(env),
   ];
+  const notices = createNotices(session, { name: 'Velmora Mail', icon: ICON });
+  const isGnomeOnWayland = env.WAYLAND_DISPLAY && /GNOME/.test(env.XDG_CURRENT_DESKTOP ?? '');
   let window: BrowserWindow | undefined;
 
   const startListening: { [Event in keyof ShellEvents]: (listener: ShellEvents[Event]) => () => void } = {
@@ -94,7 +96,10 @@ export function createLinuxShell({ env = process.env, onDevToolsAddress }: Optio
       for (const end of cleanUp) await end();
     },
 
-    notices: createNotices(session, { name: 'Velmora Mail', icon: ICON }),
+    notices: {
+      supported: notices.supported,
+      show: (notice) => ((isGnomeOnWayland && window?.notices) || notices).show(notice),
+    },
     dialogs: createFileDialogs(session),
     clipboard: {
       async writeText(text) {

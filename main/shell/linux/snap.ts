@@ -1,5 +1,6 @@
 import { realpathSync } from 'node:fs';
-import { basename } from 'node:path';
+import { writeFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
 
 /** On Ubuntu the browser is a snap: a link to the program "snap", which starts the snap with the link's name. */
 export function isSnap(browser: string): boolean {
@@ -10,10 +11,19 @@ export function isSnap(browser: string): boolean {
   }
 }
 
-const WITH_PIPES = 'exec "$@" 3< <(exec cat <&3) 4> >(exec cat >&4) 2> >(exec cat >&2)';
+const PIPES = '3< <(exec cat <&3) 4> >(exec cat >&4) 2> >(exec cat >&2)';
+// Only the systemd on this bus can start a snap. The sandbox has a bus of its own.
+const START = `DBUS_SESSION_BUS_ADDRESS=unix:path=/run/user/$UID/bus exec "$@" ${PIPES}`;
 
 /**
  * Node's pipes are sockets. AppArmor lets no snap inherit a socket, so the browser would find /dev/null in their place.
  * This command connects it through real pipes.
  */
-export const withPipes = (command: readonly string[]) => ['/bin/bash', '-c', WITH_PIPES, 'bash', ...command];
+export const withPipes = (command: readonly string[]) => ['/bin/bash', '-c', START, 'bash', ...command];
+
+/** A snap replaces TMPDIR, but its bash scripts read this file before they start the browser. */
+export async function keepTemporaryFolder(folder: string): Promise<NodeJS.ProcessEnv> {
+  const file = join(folder, 'environment');
+  await writeFile(file, `export TMPDIR=${folder}\n`);
+  return { BASH_ENV: file };
+}

@@ -1,0 +1,30 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { isAbsolute, join } from 'node:path';
+import { PROGRAM_ROOT, RESOURCES } from '../../kit/program-root.ts';
+
+/** The name that the browser gives its window on Wayland. */
+const DESKTOP_ENTRY = 'chrome-_Velmora_Mail-Default';
+
+/**
+ * On Wayland a window can't bring its own icon, so the desktop looks for a file with the window's name. Without it the
+ * program would be a gear called "chrome-_Velmora…". GNOME also lets only programs with such a file come to the front
+ * after a click on their notice. The file adds nothing to the menu of programs.
+ */
+export async function describeToDesktop(env: NodeJS.ProcessEnv): Promise<void> {
+  const chosen = env.XDG_DATA_HOME;
+  const data = chosen && isAbsolute(chosen) ? chosen : join(env.HOME || homedir(), '.local/share');
+  const escaped = (path: string) => path.replaceAll('\\', '\\\\');
+  const lines = [
+    '[Desktop Entry]',
+    'Type=Application',
+    'Name=Velmora Mail',
+    `Icon=${escaped(join(RESOURCES, 'icon.png'))}`,
+    'Exec=npm start',
+    `Path=${escaped(PROGRAM_ROOT)}`,
+    'NoDisplay=true',
+    '',
+  ];
+  await mkdir(join(data, 'applications'), { recursive: true });
+  await writeFile(join(data, 'applications', `${DESKTOP_ENTRY}.desktop`), lines.join('\n'));
+}
