@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef } from 'react';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { focusHome, topDialog } from '../kit/hands/focus.ts';
+import { focusHome, isHidden, topDialog } from '../kit/hands/focus.ts';
 import { focusedControl } from '../kit/hands/kept-focus.ts';
 import { focusMessage, focusNear } from '../messages/list/row-focus.ts';
 import { selectedAccountFolders } from '../model/known-folders.ts';
@@ -35,7 +35,7 @@ export function FocusKeeper() {
 
   useLayoutEffect(() => {
     // The Tab key may have moved the focus to a control that disappears together with the one it left.
-    const gone = [focusedControl(), focused.current].find((control) => control?.checkVisibility() === false);
+    const gone = [focusedControl(), focused.current].find(isHidden);
     if (!gone || document.activeElement !== document.body || topDialog()) return;
     const next = successor.current();
     if (next) return next.focus({ preventScroll: true });
@@ -50,7 +50,7 @@ export function FocusKeeper() {
     place.current = { key, messages: workspace.view().messages };
     // If the next letter was opened from the list, the focus belongs to its row.
     const row = document.activeElement?.closest<HTMLElement>('[data-message]');
-    if (row?.checkVisibility() === false) focusReader();
+    if (isHidden(row)) focusReader();
     else if (row && row.dataset.message !== key) focusMessage(key);
   }, [openKey]);
   return null;

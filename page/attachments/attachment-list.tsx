@@ -84,7 +84,7 @@ function AttachmentEntry({ attachment, ...props }: Props & { attachment: Attachm
       {available && isCalendarFile(attachment) && (
         <IconButton
           label={`Импортировать ${filename} в календарь`}
-          disabled={importing}
+          busy={importing}
           onClick={() => onImport(ref)}
         >
           <CalendarPlus />

@@ -69,7 +69,8 @@ export function ComposeFooter(props: Props) {
         <FileText />
         {options.isOpen ? 'К письму' : 'Шаблоны'}
       </button>
-      <p role="status" className="note ellipsis">
+      {/* While the user types, a screen reader would announce three changes with every automatic save. */}
+      <p role="status" aria-live={running ? 'polite' : 'off'} className="note ellipsis">
         {statusText(state, isShared)}
       </p>
       <button

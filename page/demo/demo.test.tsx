@@ -71,6 +71,7 @@ test("the demo and the user's profile stay apart", async () => {
   await button('Личная почта под защитой').click();
   await expect.element(button('Готово')).toBeVisible();
   getState.mockClear();
+  await vi.waitUntil(() => vi.getTimerCount() === 1);
   vi.advanceTimersByTime(5_000);
   await expect.poll(() => getState.mock.calls.length).toBe(1);
   await button('Готово').click();

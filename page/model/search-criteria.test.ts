@@ -28,8 +28,8 @@ test('equal searches have the same form, regardless of empty fields and their or
 
 test('a search is sent with the right days and folder', () => {
   const recent = (now: string) => buildListQuery({ ...inbox, recentDays: 7 }, new Date(now)).filters;
-  expect(recent('2024-03-10T01:00Z')).toEqual({ since: '2024-03-04', until: '2024-03-10' });
-  expect(recent('2024-03-01T23:00Z')).toEqual({ since: '2024-02-24', until: '2024-03-01' });
+  expect(recent('2024-03-10T01:00Z')).toEqual({ since: '2024-03-04' });
+  expect(recent('2024-03-01T23:00Z')).toEqual({ since: '2024-02-24' });
   expect(buildListQuery({ folder: 'starred' })).toMatchObject({ folder: 'INBOX', starredOnly: true });
   expect(buildListQuery({ folder: 'starred', exactFolder: true })).toEqual({
     folder: 'starred',

@@ -58,7 +58,10 @@ export function savedSearchOptions(criteria: LooseSearchCriteria): SearchOptions
   return options;
 }
 
-/** The request for these criteria. The last 7 days are counted in UTC and include today. */
+/**
+ * The request for these criteria. The last 7 days are counted in UTC. They have no end, because where it is past midnight already
+ * the newest letters would be missing.
+ */
 export function buildListQuery(criteria: LooseSearchCriteria, now = new Date()): MailListQuery {
   const { folder, from, since, until, attachmentsOnly, recentDays, ...rest } =
     normalizeSearchCriteria(criteria);
@@ -68,7 +71,7 @@ export function buildListQuery(criteria: LooseSearchCriteria, now = new Date()):
     ...(from && { from }),
     ...(since && { since }),
     ...(until && { until }),
-    ...(recentDays && { since: day(6), until: day(0) }),
+    ...(recentDays && { since: day(6) }),
     ...(attachmentsOnly && { attachmentsOnly }),
   };
   return { ...rest, folder: starred ? 'INBOX' : folder, ...(starred && { starredOnly: true }), filters };

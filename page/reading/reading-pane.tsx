@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef } from 'react';
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef } from 'react';
 import { letterKey } from '../model/message-keys.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { Letter } from './letter.tsx';
@@ -34,6 +34,7 @@ export function ReadingPane() {
       className="reading-pane"
       aria-label="Просмотр письма"
       data-pane="reader"
+      onKeyDown={(event) => scrollByKey(event, scroller.current)}
       onMouseDown={(event) => {
         // In a narrow window, the second click of a double click on a row hits the letter that the first one opened.
         if (event.detail > 1 && event.timeStamp - openedAt.current < 600) event.preventDefault();
@@ -59,4 +60,17 @@ export function ReadingPane() {
       )}
     </section>
   );
+}
+
+/**
+ * Scrolls the letter where the browser doesn't: by Page keys while the toolbar has the focus, and by Space in the letter,
+ * whose frame has the height of its text and so nothing to scroll.
+ */
+function scrollByKey(event: KeyboardEvent, scroller: HTMLElement | null): void {
+  const { key, target, ctrlKey, metaKey, altKey, shiftKey } = event;
+  if (!scroller || !(target instanceof Element) || ctrlKey || metaKey || altKey || shiftKey) return;
+  const pages = target.matches('iframe') ? { ' ': 1 }[key] : { PageDown: 1, PageUp: -1 }[key];
+  if (!pages || (key !== ' ' && scroller.contains(target))) return;
+  event.preventDefault();
+  scroller.scrollBy({ top: pages * 0.875 * scroller.clientHeight });
 }

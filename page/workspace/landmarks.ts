@@ -1,5 +1,5 @@
 import { flushSync } from 'react-dom';
-import { focusHome } from '../kit/hands/focus.ts';
+import { focusHome, isHidden } from '../kit/hands/focus.ts';
 
 /** The ids of elements that actions scroll or focus. */
 export const LANDMARKS = {
@@ -46,14 +46,18 @@ function showChanges(): void {
 }
 
 export function isSidebarHidden(): boolean {
-  return document.getElementById(LANDMARKS.sidebar)?.checkVisibility() === false;
+  return isHidden(document.getElementById(LANDMARKS.sidebar));
 }
 
 /** The elements that take the focus when a pane is entered, in order of preference. */
 const ENTRANCES: Record<string, string[]> = {
   rail: ['[aria-pressed=true]', 'button'],
   folders: ['[aria-current=page]', 'button'],
-  messages: ['[data-open] .message-row-open', '.message-row-open', `#${LANDMARKS.heading}`],
+  messages: [
+    '[data-open] .message-row-open',
+    '.message-row-open, .message-group > button, .draft-row',
+    `#${LANDMARKS.heading}`,
+  ],
   reader: ['button:not(:disabled)'],
 };
 
@@ -68,7 +72,7 @@ export function focusNextPane(step: 1 | -1): void {
   const entrances = panes.flatMap((pane) => {
     const places = ENTRANCES[pane.dataset.pane ?? ''] ?? [];
     const entrance = places.map((place) => pane.querySelector<HTMLElement>(place)).find(Boolean);
-    return entrance?.checkVisibility() ? [{ pane, entrance }] : [];
+    return entrance && !isHidden(entrance) ? [{ pane, entrance }] : [];
   });
   const current = entrances.findIndex(({ pane }) => pane.contains(document.activeElement));
   const next = current < 0 ? 0 : (current + step + entrances.length) % entrances.length;

@@ -1,7 +1,10 @@
+export const isHidden = (element?: Element | null): boolean =>
+  element?.checkVisibility({ visibilityProperty: true }) === false;
+
 /** Focuses the first visible element that the screen marks as fallback for a lost focus. */
 export function focusHome(): void {
   const places = [...document.querySelectorAll<HTMLElement>('[data-focus-home]')];
-  places.find((place) => place.checkVisibility())?.focus({ preventScroll: true });
+  places.find((place) => !isHidden(place))?.focus({ preventScroll: true });
 }
 
 /** A `ref` that focuses the element as soon as it is mounted. */

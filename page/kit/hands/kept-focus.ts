@@ -1,4 +1,4 @@
-import { FIELDS, firstControl, topDialog } from './focus.ts';
+import { FIELDS, firstControl, isHidden, topDialog } from './focus.ts';
 
 const TYPED_INTO = 'textarea, select, input:not([type=checkbox], [type=radio], [type=file])';
 
@@ -113,8 +113,7 @@ const isEnabling = ({ target, attributeName }: MutationRecord) =>
   attributeName === 'disabled' && target instanceof Element && !target.matches(':disabled');
 
 const controlsIn = (part: Element) => [...part.querySelectorAll<HTMLElement>(`button, a[href], ${FIELDS}`)];
-const isUsable = (control: HTMLElement) =>
-  !control.matches(':disabled') && control.checkVisibility({ visibilityProperty: true });
+const isUsable = (control: HTMLElement) => !control.matches(':disabled') && !isHidden(control);
 
 function focusNear({ control, parts, controls, wasDisabled }: Place): void {
   const part = parts.find((one) => one.isConnected && controlsIn(one).length > 0);

@@ -1,5 +1,5 @@
 import type { MessageSummary } from '../../../shared/mail/message.ts';
-import { focusHome } from '../../kit/hands/focus.ts';
+import { focusHome, isHidden } from '../../kit/hands/focus.ts';
 import { messageKey } from '../../model/message-keys.ts';
 import { LANDMARKS } from '../../workspace/landmarks.ts';
 
@@ -47,7 +47,7 @@ function rowsInSight(row: HTMLElement | undefined): number {
 /** Tab skips the other rows, so that the list is a single stop of the Tab key. */
 export function tabPastRows({ target, shiftKey }: KeyboardEvent): void {
   const row = target instanceof Element ? target.closest('.message-row') : null;
-  const stops = [...(row?.querySelectorAll('button, input') ?? [])].filter((stop) => stop.checkVisibility());
+  const stops = [...(row?.querySelectorAll('button, input') ?? [])].filter((stop) => !isHidden(stop));
   if (!row || target !== stops.at(shiftKey ? 0 : -1)) return;
   // The browser moves the focus on from here.
   document.getElementById(shiftKey ? LANDMARKS.list : LANDMARKS.listEnd)?.focus({ preventScroll: true });
@@ -71,8 +71,10 @@ function rowNear(key: string, messages: readonly MessageSummary[]): HTMLElement 
 /** Focuses the row nearest to a message. A list that was covered by a letter is drawn only some frames later. */
 export function focusNear(key: string, messages: readonly MessageSummary[], frames = 20): void {
   const row = rowNear(key, messages);
-  if (row?.checkVisibility()) {
-    focusRow(row);
+  if (row && !isHidden(row)) {
+    row.focus({ preventScroll: true });
+    // Who uses the mouse may have scrolled the list on, and wants it to stay there.
+    if (row.matches(':focus-visible')) row.scrollIntoView({ block: 'nearest' });
     return;
   }
   focusHome();

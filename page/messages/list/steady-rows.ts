@@ -6,8 +6,9 @@ const CLICKED_MS = 2_000;
 const AIMING_MS = 700;
 const MODIFIERS = ['Control', 'Shift', 'Alt', 'Meta'];
 
-const rowKeyOf = (target: EventTarget | null) =>
-  target instanceof Element ? target.closest<HTMLElement>('[data-message]')?.dataset.message : undefined;
+/** Groups follow their newest letters, so their headings move with the rows. */
+const isRow = (target: EventTarget | null) =>
+  target instanceof Element && target.closest('[data-message], .message-group > button') !== null;
 
 /**
  * Keeps rows in place under a pointer that is about to click or has just clicked. The held rows are part of the state, so
@@ -39,7 +40,7 @@ export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, sig
   }
 
   function aim({ target }: Event): void {
-    if (rowKeyOf(target)) staySteady(AIMING_MS);
+    if (isRow(target)) staySteady(AIMING_MS);
     else if (!isPressed) leave();
   }
 
@@ -55,7 +56,7 @@ export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, sig
     'pointerdown',
     (event) => {
       // When a finger scrolls, the browser sends no event for its release.
-      isPressed = event.pointerType !== 'touch' && rowKeyOf(event.target) !== undefined;
+      isPressed = event.pointerType !== 'touch' && isRow(event.target);
       aim(event);
     },
     options,
@@ -66,7 +67,7 @@ export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, sig
     'click',
     ({ target, detail }) => {
       // A click by keyboard has `detail` 0.
-      if (detail > 0 && rowKeyOf(target)) staySteady(CLICKED_MS);
+      if (detail > 0 && isRow(target)) staySteady(CLICKED_MS);
     },
     options,
   );

@@ -1,7 +1,7 @@
 import type { MessageSummary } from '../../../shared/mail/message.ts';
 import { errorMessage } from '../../kit/process/error-message.ts';
 import { messageKey } from '../../model/message-keys.ts';
-import { collapseEmailCopies } from '../../model/message-lists.ts';
+import { collapseEmailCopies, mergeMessageSummaries } from '../../model/message-lists.ts';
 import { filterSummaryLabel } from '../../model/search-criteria.ts';
 import { type MessageSelection, selectionKey } from '../../model/selection.ts';
 import { focusListHeading } from '../../workspace/landmarks.ts';
@@ -39,7 +39,10 @@ export function createSenderSelection(workspace: WorkspaceBase) {
     try {
       const found = await collectSenderMessages(workspace.mail, listQuery, address, walk.signal);
       if (get().selection !== pending) return;
-      const kept = spansFolders ? collapseEmailCopies(found.messages) : found.messages;
+      // A letter that was just read stays in a list of unread ones, where the server no longer finds it.
+      const listed = view().messages.filter(({ from }) => from.address.trim().toLowerCase() === address);
+      const all = mergeMessageSummaries(found.messages, listed);
+      const kept = spansFolders ? collapseEmailCopies(all) : all;
       const messages = new Map(kept.map((candidate) => [selectionKey(candidate, spansFolders), candidate]));
       set({
         selection: {
