@@ -27,11 +27,13 @@ export async function withFoundPlaces(
   });
   const [first] = lost;
   if (!first) return result;
-  const places = await findMessages(server, account, first.folder, lost).catch((error: unknown) => {
-    // The next attempt finds no message to move and only searches again.
-    if (undo.length === 0 && !isFinal(error)) throw error;
-    return new Map<string, MessagePlace>();
-  });
+  const places = await findMessages(server, account, first.folder, lost, job.messages.length).catch(
+    (error: unknown) => {
+      // The next attempt finds no message to move and only searches again.
+      if (undo.length === 0 && !isFinal(error)) throw error;
+      return new Map<string, MessagePlace>();
+    },
+  );
   const found = lost.flatMap(({ sourceUid, messageId }) => {
     const { folder, uid, uidValidity = '' } = places.get(messageId) ?? {};
     return folder !== undefined && uid !== undefined

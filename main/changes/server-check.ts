@@ -29,15 +29,12 @@ export async function findMessages(
   account: MailAccount,
   folder: string,
   messages: readonly { messageId: string }[],
+  /** How many letters were moved there together with these. */
+  moved: number,
 ): Promise<Map<string, MessagePlace>> {
   const wanted = new Set(messages.map(({ messageId }) => messageId));
   const places = new Map<string, MessagePlace>();
-  for await (const { message, place } of newestMessages(
-    server,
-    account,
-    folder,
-    wanted.size + LATER_LETTERS,
-  )) {
+  for await (const { message, place } of newestMessages(server, account, folder, moved + LATER_LETTERS)) {
     const { messageId } = message;
     if (wanted.has(messageId) && !places.has(messageId)) places.set(messageId, place);
     if (places.size === wanted.size) break;

@@ -6,9 +6,10 @@ import type { ScheduledMailItem, ScheduledMailView } from '../../../shared/compo
 import { untilAborted } from '../../../shared/until-aborted.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { mailError } from '../../kit/mail-error.ts';
-import { refusalOf } from '../../kit/mail-refusal.ts';
+import { type Refusal, refusalOf } from '../../kit/mail-refusal.ts';
 import { isUnreached, UnreachedServer } from '../../kit/unreached-server.ts';
 import { isPauseOver } from '../../kit/waiting/pause-over.ts';
+import { isPassingTrouble } from '../../kit/waiting/repeated-reads.ts';
 import { waitAtMost } from '../../kit/waiting/wait-at-most.ts';
 import { recipients } from '../../mail/smtp/recipients.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
@@ -63,6 +64,8 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
   /** The times of the last failures, by account and by draft. */
   const unreachedAt = new Map<string, number>();
   const refusedAt = new Map<string, number>();
+  /** The times of the last tries that made a whole mailbox wait, by draft. The other letters are tried first. */
+  const heldUpAt = new Map<string, number>();
   /** The last status of each letter that the page was told. */
   const shownStatus = new Map<string, ScheduledMailView['status']>();
 
@@ -74,7 +77,10 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
           hasWaited(REFUSED_PAUSE_MS, refusedAt.get(item.draftId))
         : isStranded(profile, item);
     const next = profile.scheduledMail?.filter(isNext) ?? [];
-    return next.sort((one, other) => Date.parse(one.sendAt) - Date.parse(other.sendAt))[0];
+    const triedAt = ({ draftId }: ScheduledMailItem) => heldUpAt.get(draftId) ?? 0;
+    return next.sort(
+      (one, other) => triedAt(one) - triedAt(other) || Date.parse(one.sendAt) - Date.parse(other.sendAt),
+    )[0];
   }
 
   /** Sends the letter like the user would, and returns its new status. */
@@ -96,7 +102,7 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
       return ended('sent', warning, refused);
     } catch (error) {
       const reason = mailError(error);
-      const refusal = refusalOf(error);
+      const refusal = refusalBy(error);
       if (refusal === 'letter') {
         refusedAt.set(draftId, Date.now());
         return ended('pending', reason);
@@ -108,6 +114,7 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
       }
       if (refusal === 'for now' || isUnreached(error)) {
         unreachedAt.set(accountId, Date.now());
+        heldUpAt.set(draftId, Date.now());
         return ended('pending', reason, !refusal && 'Письмо уйдёт, когда появится связь.');
       }
       const advice = 'Проверьте папку «Отправленные» перед повторной отправкой.';
@@ -239,6 +246,12 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
       await turns.take(id, takeBack);
     },
   };
+}
+
+/** Also knows the refusals of the sync service and of Gmail, which serve mailboxes connected for all devices. */
+function refusalBy(error: unknown): Refusal | undefined {
+  if (/^MAIL_CLOUD_(?:RECONNECT|SESSION)$/.test(errorCode(error) ?? '')) return 'sign-in';
+  return isPassingTrouble(error) ? 'for now' : refusalOf(error);
 }
 
 const hasWaited = (pause: number, since = -Infinity) => isPauseOver(since + pause, pause);
