@@ -13,6 +13,7 @@ import { normalizeBadge } from '../../shared/accounts/badge.ts';
 import {
   hasBrowserSignIn,
   type MailProviderKey,
+  type MailServers,
   PRESETS,
   providerKey,
 } from '../../shared/accounts/presets.ts';
@@ -22,7 +23,6 @@ import { cleanString, email, fail } from '../kit/input/mail-input.ts';
 import { INVALID_CONNECTION, validateCloudConnection } from './cloud-connection.ts';
 import { serverConfig } from './mail-servers.ts';
 import {
-  type MailServers,
   mailOAuthConfiguration,
   mailOAuthServers,
   microsoftConfiguration,

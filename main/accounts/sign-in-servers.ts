@@ -2,6 +2,7 @@ import type { MailOAuthConfiguration, MicrosoftConfiguration } from '../../share
 import {
   type BrowserSignInProvider,
   hasBrowserSignIn,
+  type MailServers,
   PRESETS,
   presetOf,
   type ServerConfig,
@@ -9,8 +10,6 @@ import {
 import type { JsonRecord } from '../../shared/records.ts';
 import { isLowerCaseUuid, matches } from '../../shared/text.ts';
 import { UserError } from '../../shared/user-error.ts';
-
-export type MailServers = { imap: ServerConfig; smtp: ServerConfig };
 
 const PERSONAL_OUTLOOK_SMTP: ServerConfig = { host: 'smtp-mail.outlook.com', port: 587, secure: false };
 

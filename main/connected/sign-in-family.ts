@@ -1,11 +1,11 @@
 import type { MailAccount, PersonalImapServers } from '../../shared/accounts/account.ts';
 import {
+  areServersOf,
   type BrowserSignInProvider,
   hasBrowserSignIn,
   type MailProviderKey,
   PRESET_PROVIDERS,
   PRESETS,
-  serversOf,
 } from '../../shared/accounts/presets.ts';
 import { personalImapServers } from '../accounts/mail-servers.ts';
 import { sameJson } from '../kit/input/json-document.ts';
@@ -23,10 +23,7 @@ export function providerForPersonalImap(
   servers: PersonalImapServers | undefined,
 ): BrowserSignInProvider | undefined {
   if (!servers) return undefined;
-  const { imapHost, smtpHost } = servers;
-  return PRESET_PROVIDERS.filter(hasBrowserSignIn).find((provider) =>
-    serversOf(provider).some(({ imap, smtp }) => imap.host === imapHost && smtp.host === smtpHost),
-  );
+  return PRESET_PROVIDERS.filter(hasBrowserSignIn).find((provider) => areServersOf(provider, servers));
 }
 
 /** The servers of a password account, if the service can use them. */

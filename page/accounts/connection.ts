@@ -3,23 +3,18 @@ import {
   type BrowserSignInProvider,
   hasBrowserSignIn,
   type MailProviderKey,
+  type MailServers,
   signInPageName,
 } from '../../shared/accounts/presets.ts';
 import type { CloudMailCapabilities } from '../../shared/connected/capabilities.ts';
 import type { ConnectCloudMailboxInput, ConnectManagedImapInput } from '../../shared/connected/operations.ts';
 import type { ConnectCall } from './connect-call.ts';
-import {
-  cleanLoginOptions,
-  DEFAULT_SERVERS,
-  type LoginOptions,
-  type MailServers,
-  trimServerHosts,
-} from './mail-servers.ts';
+import { cleanLoginOptions, DEFAULT_SERVERS, type LoginOptions, trimServerHosts } from './mail-servers.ts';
 import {
   findProviderPreset,
   isApprovedImapDomain,
   MICROSOFT_DEFAULTS,
-  type ProviderPreset,
+  type PasswordPreset,
   providerOfAddress,
   yandexShortLogin,
 } from './provider-presets.ts';
@@ -92,7 +87,7 @@ export type Connection = {
   choosesServers: boolean;
   /** Whether the form sends the mailbox's servers to the sync service. */
   ownServers: boolean;
-  preset: ProviderPreset | undefined;
+  preset: PasswordPreset | undefined;
 };
 
 export function connectionOf(form: ConnectForm, capabilities: CloudMailCapabilities): Connection {
@@ -169,7 +164,7 @@ export function connectCall(form: ConnectForm, connection: Connection): ConnectC
 
 function managedServers(
   form: ConnectForm,
-  preset: ProviderPreset | undefined,
+  preset: PasswordPreset | undefined,
 ): Pick<ConnectManagedImapInput, 'servers' | 'login'> {
   const short = yandexShortLogin(preset, form.email.trim());
   const login = cleanLoginOptions({ ...short, ...cleanLoginOptions(form.loginOptions) });

@@ -1,7 +1,5 @@
 import type { PersonalImapServers, PublicMailAccount } from '../../shared/accounts/account.ts';
-import type { ServerConfig } from '../../shared/accounts/presets.ts';
-
-export type MailServers = { imap: ServerConfig; smtp: ServerConfig };
+import type { MailServers } from '../../shared/accounts/presets.ts';
 
 export const DEFAULT_SERVERS: MailServers = {
   imap: { host: '', port: 993, secure: true },

@@ -1,6 +1,6 @@
 import { LoaderCircle } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
-import { signInPageName } from '../../shared/accounts/presets.ts';
+import { type MailServers, signInPageName } from '../../shared/accounts/presets.ts';
 import { FormButtons } from '../kit/controls/form-buttons.tsx';
 import { InlineError } from '../kit/controls/inline-error.tsx';
 import { TextField } from '../kit/controls/text-field.tsx';
@@ -10,7 +10,7 @@ import { useSingleAction } from '../kit/state/single-action.ts';
 import type { LocalAccountDialogProps } from './account-dialog-props.ts';
 import { IdentityFields, useIdentity } from './account-identity.tsx';
 import { AllDevicesButton } from './all-devices-button.tsx';
-import { DEFAULT_SERVERS, type MailServers, trimServerHosts } from './mail-servers.ts';
+import { DEFAULT_SERVERS, trimServerHosts } from './mail-servers.ts';
 import { ImapSmtpServerFields } from './server-fields.tsx';
 
 type Props = LocalAccountDialogProps & {

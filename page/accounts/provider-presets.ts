@@ -1,11 +1,11 @@
 import type { MicrosoftConfiguration, PersonalImapServers } from '../../shared/accounts/account.ts';
 import {
+  areServersOf,
   type MailProviderKey,
   PRESET_PROVIDERS,
   PRESETS,
   type PresetProvider,
   presetOf,
-  serversOf,
 } from '../../shared/accounts/presets.ts';
 import type { LoginOptions } from './mail-servers.ts';
 
@@ -16,11 +16,11 @@ export const PROVIDER_GRID: readonly ProviderTile[] = [
   { id: 'custom', name: 'Другая почта', mark: '+', color: '#6b7485' },
 ];
 
-export type ProviderPreset = { provider: PresetProvider; servers: PersonalImapServers };
+/** A provider with known servers, for which a password is enough. */
+export type PasswordPreset = { provider: PresetProvider; servers: PersonalImapServers };
 
-/** Providers with known servers, for which a password is enough. */
 const PASSWORD_PRESETS = PRESET_PROVIDERS.filter((provider) => PRESETS[provider].takesPassword).map(
-  (provider): ProviderPreset => {
+  (provider): PasswordPreset => {
     const { imap, smtp } = PRESETS[provider];
     return {
       provider,
@@ -29,16 +29,16 @@ const PASSWORD_PRESETS = PRESET_PROVIDERS.filter((provider) => PRESETS[provider]
   },
 );
 
-export function findProviderPreset(provider: MailProviderKey): ProviderPreset | undefined {
+export function findProviderPreset(provider: MailProviderKey): PasswordPreset | undefined {
   return PASSWORD_PRESETS.find((preset) => preset.provider === provider);
 }
 
-export function matchProviderPreset(servers: PersonalImapServers): ProviderPreset | undefined {
-  const { imapHost, smtpHost, smtpPort } = servers;
+export function matchProviderPreset(servers: PersonalImapServers): PasswordPreset | undefined {
+  const { smtpPort } = servers;
   return PASSWORD_PRESETS.find(
-    ({ provider, servers: own }) =>
-      serversOf(provider).some(({ imap, smtp }) => imap.host === imapHost && smtp.host === smtpHost) &&
-      (smtpPort === own.smtpPort || (presetOf(provider).takesStartTls && smtpPort === 587)),
+    ({ provider, servers: usual }) =>
+      areServersOf(provider, servers) &&
+      (smtpPort === usual.smtpPort || (presetOf(provider).takesStartTls && smtpPort === 587)),
   );
 }
 
@@ -49,7 +49,7 @@ export function providerOfAddress(email: string): PresetProvider | undefined {
 }
 
 /** Some servers of Yandex accept only the part before "@" as login. */
-export function yandexShortLogin(preset: ProviderPreset | undefined, email: string): LoginOptions {
+export function yandexShortLogin(preset: PasswordPreset | undefined, email: string): LoginOptions {
   const at = email.lastIndexOf('@');
   if (preset?.provider !== 'yandex' || email.slice(at).toLowerCase() !== '@yandex.ru') return {};
   const login = email.slice(0, at);

@@ -1,8 +1,9 @@
 import { useState, type WheelEvent } from 'react';
 import type { PersonalImapServers } from '../../shared/accounts/account.ts';
+import type { MailServers } from '../../shared/accounts/presets.ts';
 import { ChoiceGroup } from '../kit/controls/choice-group.tsx';
 import { TextField } from '../kit/controls/text-field.tsx';
-import type { LoginOptions, MailServers } from './mail-servers.ts';
+import type { LoginOptions } from './mail-servers.ts';
 
 type ServerFieldsProps = {
   value: MailServers;

@@ -5,7 +5,7 @@ export type ServerConfig = {
   secure: boolean;
 };
 
-type MailServers = { imap: ServerConfig; smtp: ServerConfig };
+export type MailServers = { imap: ServerConfig; smtp: ServerConfig };
 
 /** A mail provider whose servers the user need not know. */
 export type ProviderPreset = MailServers & {
@@ -119,6 +119,14 @@ export function signInPageName(provider: MailProviderKey): string | undefined {
 export function serversOf(provider: PresetProvider): MailServers[] {
   const { imap, smtp, international } = presetOf(provider);
   return [{ imap, smtp }, ...(international ? [international] : [])];
+}
+
+/** Whether both servers are the provider's, under its usual or its international names but not mixed. Ports aren't compared. */
+export function areServersOf(
+  provider: PresetProvider,
+  { imapHost, smtpHost }: { imapHost: string; smtpHost: string },
+): boolean {
+  return serversOf(provider).some(({ imap, smtp }) => imap.host === imapHost && smtp.host === smtpHost);
 }
 
 export const presetOf = (provider: PresetProvider): ProviderPreset => PRESETS[provider];

@@ -1,8 +1,8 @@
 import { createHash, randomBytes } from 'node:crypto';
-import type { MailServers } from '../../main/accounts/sign-in-servers.ts';
 import type { MailAccess } from '../../main/mail/access/mail-access.ts';
 import { createMailService } from '../../main/mail/service/mail-service.ts';
 import type { PasswordAccount } from '../../shared/accounts/account.ts';
+import type { MailServers } from '../../shared/accounts/presets.ts';
 import { isRecord } from '../../shared/records.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { Refusal } from '../stand-ins/forms.ts';
