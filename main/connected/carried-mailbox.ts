@@ -10,7 +10,7 @@ import type { ProfileDocument } from '../profile/profile-document.ts';
  * another one only changes and reminders are kept, if their letters can still be found. Settings stay with the account's id.
  */
 export function carryMailbox(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
-  // The service gets the rules of a new connection again, if it has none of them. Those of an ended one are compared once more.
+  // A new connection gets the mailbox's rules again. After its end they are compared a last time, so its id is kept.
   if (after.cloudConnection) delete profile.mailRulesCloudAccounts?.[after.id];
   // Behind another connection, the Gmail API's letters get other numbers here.
   const isRenumbered = isManagedGmail(before) && isManagedGmail(after);

@@ -17,7 +17,9 @@ import { cloudAccount, type MailConnection, sameAddress } from './reported-mailb
 import { isPresetAppPassword, mailMethodProvider, matchesPersonalImap } from './sign-in-family.ts';
 
 /** The kind of mailbox that a sign-in has confirmed or a report names. */
-type MailboxKind = Pick<MailConnection, 'provider' | 'mailbox' | 'tenantId' | 'imapServers'>;
+type MailboxKind = Pick<MailConnection, 'provider' | 'mailbox' | 'tenantId'> & {
+  imapServers?: PersonalImapServers | undefined;
+};
 
 const MAX_ACCOUNTS = 100;
 
@@ -73,34 +75,49 @@ export function applyConnection(
   profile: ProfileDocument,
   connection: MailConnection,
   ownerId: string,
-  { preferred, displayName }: Chosen = {},
+  chosen: Chosen = {},
 ): MailAccount | undefined {
   const { accounts } = profile;
   const linked = accounts.find((account) => isLinked(account, ownerId, connection.id));
   if (linked && (linked.cloudConnection?.revision ?? 0) > connection.revision) return linked;
-  if (!linked && connection.status === 'disconnected') return undefined;
 
   const namesake = accounts.find(({ email }) => sameAddress(email, connection.email));
-  const candidate = linked ?? namesake;
-  const isConnected = connection.status === 'connected';
-  // A broken connection on the service must not replace a working local sign-in.
-  if (!linked && !preferred && candidate && !isConnected && hasLocalSignIn(candidate)) return undefined;
-  const imapServers = isConnected ? connection.imapServers : undefined;
-  const kind: MailboxKind = { ...connection };
-  delete kind.imapServers;
-  if (imapServers) kind.imapServers = imapServers;
-  if (namesake && namesake !== candidate) return undefined;
-  if (preferred && candidate?.id !== preferred.id) return undefined;
-  if (!linked && !canAttach(candidate, kind)) return undefined;
+  const previous = linked ?? namesake;
+  const isAddressTaken = namesake !== undefined && namesake !== previous;
+  const isOtherChosen = chosen.preferred !== undefined && chosen.preferred.id !== previous?.id;
+  if (isAddressTaken || isOtherChosen) return undefined;
+  if (!linked) return attach(profile, connection, ownerId, namesake, chosen);
 
-  const account = cloudAccount(connection, ownerId, candidate, displayName);
-  if (linked && !acceptMethodUpdate(linked, account)) return undefined;
-  if (!linked && !preferred && candidate && hasLocalSignIn(candidate)) {
-    if (!isSameManagedMailbox(candidate, account, connection, imapServers)) return undefined;
-    keepFormerSignIn(profile, candidate);
-  }
+  const account = cloudAccount(connection, ownerId, linked, chosen.displayName);
+  if (!acceptMethodUpdate(linked, account)) return undefined;
+  // After a disconnection, the sign-in that was used here before is used again.
   const former = connection.status === 'disconnected' ? takeFormerSignIn(profile, account) : undefined;
-  return store(profile, former ?? account, candidate);
+  return store(profile, former ?? account, linked);
+}
+
+/** Stores a connection that no account has yet. It replaces the sign-in of the account with the same address. */
+function attach(
+  profile: ProfileDocument,
+  connection: MailConnection,
+  ownerId: string,
+  namesake: MailAccount | undefined,
+  { preferred, displayName }: Chosen,
+): MailAccount | undefined {
+  const { status } = connection;
+  const isConnected = status === 'connected';
+  // The servers of a broken connection don't count, so it never replaces an app password.
+  const imapServers = isConnected ? connection.imapServers : undefined;
+  if (status === 'disconnected' || !canAttach(namesake, { ...connection, imapServers })) return undefined;
+
+  // The user hasn't asked to replace this sign-in, so the service must have a working one for the same mailbox.
+  const replacesUnasked = !preferred && namesake !== undefined && hasLocalSignIn(namesake);
+  if (replacesUnasked && !isConnected) return undefined;
+  const account = cloudAccount(connection, ownerId, namesake, displayName);
+  if (replacesUnasked) {
+    if (!isSameManagedMailbox(namesake, account, connection)) return undefined;
+    keepFormerSignIn(profile, namesake);
+  }
+  return store(profile, account, namesake);
 }
 
 /** Ends a connection that the service no longer has. The sign-in that is stored here is used again. */
@@ -117,29 +134,28 @@ export function endConnection(profile: ProfileDocument, ownerId: string, id: str
  * user's consent.
  */
 function isSameManagedMailbox(
-  candidate: MailAccount,
+  previous: MailAccount,
   account: MailAccount,
-  connection: MailConnection,
-  imapServers: PersonalImapServers | undefined,
+  { provider, archiveMailboxId, imapServers }: MailConnection,
 ): boolean {
-  const { provider, archiveMailboxId } = connection;
-  if (provider !== 'custom' || (archiveMailboxId === undefined && !connection.imapServers)) return true;
-  if (connection.imapServers && !matchesPersonalImap(candidate, imapServers)) return false;
-  return matchesMailboxIdentity(account, mailboxIdentity(candidate));
+  if (provider !== 'custom' || (archiveMailboxId === undefined && !imapServers)) return true;
+  if (imapServers && !matchesPersonalImap(previous, imapServers)) return false;
+  return matchesMailboxIdentity(account, mailboxIdentity(previous));
 }
 
+/** Replaces the previous account or adds a new one. Returns undefined if there is no room for another. */
 function store(
   profile: ProfileDocument,
   account: MailAccount,
-  candidate: MailAccount | undefined,
+  previous: MailAccount | undefined,
 ): MailAccount | undefined {
   const { accounts } = profile;
-  if (candidate) {
-    if (sameJson(candidate, account)) return account;
-    accounts[accounts.indexOf(candidate)] = account;
+  if (previous) {
+    if (sameJson(previous, account)) return account;
+    accounts[accounts.indexOf(previous)] = account;
     // The mailbox is the same, but its sign-in has moved to the service, within it or back.
-    if (candidate.cloudConnection?.id !== account.cloudConnection?.id) {
-      carryMailbox(profile, candidate, account);
+    if (previous.cloudConnection?.id !== account.cloudConnection?.id) {
+      carryMailbox(profile, previous, account);
     }
     return account;
   }
