@@ -58,27 +58,27 @@ type LoginChoice = {
   /** The user names entered by the user. */
   typed: unknown;
   email: string;
-  settings: PersonalImapServers | undefined;
-  matched: MailAccount | undefined;
+  ownServers: PersonalImapServers | undefined;
+  replaced: MailAccount | undefined;
   isBatch: boolean;
 };
 
 /** Decides which user names are sent to the service, and whether the saved password may be used with them. */
-export function chooseLogins({ typed, email, settings, matched, isBatch }: LoginChoice) {
+export function chooseLogins({ typed, email, ownServers, replaced, isBatch }: LoginChoice) {
   const address = email.toLowerCase();
-  const isSameServer = matched && settings && sameJson(savedPersonalServers(matched), settings);
-  const saved = isSameServer ? matched.username : undefined;
+  const isSameServer = replaced && ownServers && sameJson(savedPersonalServers(replaced), ownServers);
+  const saved = isSameServer ? replaced.username : undefined;
   const isDefault = isBatch ? saved === address : saved?.toLowerCase() === address;
   const toSend: Logins = {
     ...(saved && !isDefault && { imapUsername: saved, smtpUsername: saved }),
     ...personalLogin(typed),
   };
-  if (!settings && Object.keys(toSend).length > 0) {
+  if (!ownServers && Object.keys(toSend).length > 0) {
     throw cloudError('Отдельные имена пользователей доступны для личного IMAP.', 'MAIL_CLOUD_VALIDATION');
   }
   const effective = [toSend.imapUsername ?? address, toSend.smtpUsername ?? address];
   const canReusePassword =
-    !settings ||
+    !ownServers ||
     (saved !== undefined && effective.every((login) => login === saved || (isDefault && login === address)));
   return { toSend, canReusePassword };
 }
@@ -91,12 +91,12 @@ export function requiredProfile(
   { imapProfileFingerprints }: Discovery,
   domain: string,
   email: string,
-  matched: MailAccount | undefined,
+  replaced: MailAccount | undefined,
   fallback: string | undefined,
 ): string | undefined {
   const published = imapProfileFingerprints.get(domain);
   if (published === undefined) return fallback;
-  if (!matched || savedManagedImapFingerprint(matched, email.toLowerCase(), domain) !== published) {
+  if (!replaced || savedManagedImapFingerprint(replaced, email.toLowerCase(), domain) !== published) {
     throw cloudError(
       'Сохранённые настройки не совпадают с профилем почтового сервера Velmora Sync.',
       'MAIL_CLOUD_CONFLICT',
@@ -105,8 +105,11 @@ export function requiredProfile(
   return published;
 }
 
-export function usablePassword(given: string | undefined, settings: PersonalImapServers | undefined): string {
-  const password = typedPassword(given ?? '', settings?.imapHost);
+export function usablePassword(
+  given: string | undefined,
+  ownServers: PersonalImapServers | undefined,
+): string {
+  const password = typedPassword(given ?? '', ownServers?.imapHost);
   if (!password || !isPlainText(password, MAX_PASSWORD_BYTES)) {
     throw cloudError('Введите пароль для почтовой программы.', 'MAIL_CLOUD_CREDENTIALS');
   }

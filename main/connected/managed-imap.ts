@@ -25,6 +25,7 @@ import { isPresetAppPassword, savedPersonalServers } from './sign-in-family.ts';
 const ADDRESS = /^[^\s@<>]+@[^\s@<>]+\.[^\s@<>]+$/;
 
 type ManagedImapInput = Omit<ConnectManagedImapInput, 'accountId'> & {
+  /** The account that the user has chosen. Without one, the mailbox with this address is connected. */
   previous?: MailAccount | undefined;
 };
 /** The session and service data shared by mailboxes that are handed over together. */
@@ -54,9 +55,12 @@ export function createManagedImap({ load, mutate, client, discovery }: Dependenc
     const server = batch?.server ?? (await discovery.refresh());
     const { previous, displayName } = input;
     const domain = domainOf(email);
-    const { isPersonal, own } = serversOf(input, server, domain);
+    const given = givenServers(input);
+    // Without servers, the service uses its own settings for the domain.
+    const sendsServers =
+      given !== undefined || isAppPassword(previous) || !server?.capabilities.imapDomains?.includes(domain);
     const ownerId = server?.ownerId;
-    if (!server || !isIdentifier(ownerId) || (isPersonal && !server.capabilities.personalImap)) {
+    if (!server || !isIdentifier(ownerId) || (sendsServers && !server.capabilities.personalImap)) {
       throw cloudError(
         'Подключение на всех устройствах недоступно для этого почтового домена.',
         'MAIL_CLOUD_PROVIDER',
@@ -67,39 +71,20 @@ export function createManagedImap({ load, mutate, client, discovery }: Dependenc
     if (batch) checkBatchSession(profile, batch);
     if (previous?.cloudConnection && previous.cloudConnection.ownerId !== ownerId) throw signIn();
 
-    const settings = isPersonal ? personalSettings(profile, previous, email, own) : undefined;
-    const kind = { provider: 'custom', ...(settings && { imapServers: settings }) } as const;
-    const matched = checkPrevious(profile, previous, email, kind);
-    const known = knownConnection(server, matched);
-    const logins = chooseLogins({
-      typed: input.login,
-      email,
-      settings,
-      matched,
-      isBatch: batch !== undefined,
-    });
+    const ownServers = sendsServers ? serversToSend(profile, previous, email, given) : undefined;
+    const kind = { provider: 'custom', imapServers: ownServers } as const;
+    const replaced = checkPrevious(profile, previous, email, kind);
+    const isBatch = batch !== undefined;
+    const logins = chooseLogins({ typed: input.login, email, ownServers, replaced, isBatch });
     const expectedManagedProfile =
-      !settings && !input.password && previous?.password
-        ? requiredProfile(server, domain, email, matched, batch?.expectedManagedProfile)
+      !ownServers && !input.password && previous?.password
+        ? requiredProfile(server, domain, email, replaced, batch?.expectedManagedProfile)
         : batch?.expectedManagedProfile;
-    const reply = await request(snapshot, '/imap', {
-      method: 'POST',
-      kind: 'gateway',
-      body: {
-        email,
-        password: usablePassword(
-          input.password || (logins.canReusePassword ? previous?.password : ''),
-          settings,
-        ),
-        ...((displayName ?? matched) && { displayName: displayName ?? matched?.displayName }),
-        ...(settings && { servers: settings }),
-        ...(batch && { batchEnrollment: true }),
-        ...(expectedManagedProfile && { expectedManagedProfile }),
-        ...epochOf(known ?? {}),
-        ...(Object.keys(logins.toSend).length > 0 && { login: logins.toSend }),
-      },
-    });
-    const connection = expectedConnection(reply, { email, matched, known, settings, expectedManagedProfile });
+    const renewed = knownConnection(server, replaced);
+    const mailbox = { email, replaced, renewed, ownServers, expectedManagedProfile };
+    const body = requestBody(input, mailbox, logins, isBatch);
+    const reply = await request(snapshot, '/imap', { method: 'POST', kind: 'gateway', body });
+    const connection = expectedConnection(reply, mailbox);
 
     return mutate((changed) => {
       checkSession(changed, snapshot, ownerId);
@@ -111,9 +96,9 @@ export function createManagedImap({ load, mutate, client, discovery }: Dependenc
         );
         // The poll for connected mailboxes may have added the account already.
         if (linked) return publicAccount(linked);
-        checkPrevious(changed, matched, email, kind);
+        checkPrevious(changed, replaced, email, kind);
       }
-      const account = applyConnection(changed, connection, ownerId, { preferred: matched, displayName });
+      const account = applyConnection(changed, connection, ownerId, { preferred: replaced, displayName });
       if (!account) throw invalidResponse();
       return publicAccount(account);
     });
@@ -146,54 +131,78 @@ export type ManagedImap = ReturnType<typeof createManagedImap>;
 
 const domainOf = (email: string) => email.toLowerCase().split('@').at(-1) ?? '';
 
-/** The mailbox's own servers, or those that the service has for its domain. */
-function serversOf({ previous, servers }: ManagedImapInput, server: Discovery | undefined, domain: string) {
-  const own = servers ? personalImapServers(servers) : previous?.cloudConnection?.imapServers;
-  const isPersonal =
-    (previous !== undefined && isPresetAppPassword(previous)) ||
-    own !== undefined ||
-    !server?.capabilities.imapDomains?.includes(domain);
-  return { isPersonal, own };
-}
+/** The servers that the user has entered, or those of the present connection. */
+const givenServers = ({ servers, previous }: ManagedImapInput) =>
+  servers ? personalImapServers(servers) : previous?.cloudConnection?.imapServers;
 
-function personalSettings(
+/** The given servers or the saved ones. An app password is sent only for the servers that it was saved for. */
+function serversToSend(
   { accounts }: ProfileDocument,
   previous: MailAccount | undefined,
   email: string,
-  own: PersonalImapServers | undefined,
+  given: PersonalImapServers | undefined,
 ): PersonalImapServers {
-  const saved = previous ?? accounts.find((account) => sameAddress(account.email, email));
-  const settings = personalImapServers(own ?? (saved && savedPersonalServers(saved)));
-  const mustStay = previous !== undefined && isPresetAppPassword(previous);
-  if (mustStay && !sameJson(savedPersonalServers(previous), settings)) {
+  const account = previous ?? accounts.find((other) => sameAddress(other.email, email));
+  const saved = account && savedPersonalServers(account);
+  const servers = personalImapServers(given ?? saved);
+  if (isAppPassword(previous) && !sameJson(saved, servers)) {
     throw cloudError('Для переноса используйте сохранённые серверы IMAP и SMTP.', 'MAIL_CLOUD_CREDENTIALS');
   }
-  return settings;
+  return servers;
 }
 
-type Expected = {
+const isAppPassword = (account: MailAccount | undefined) =>
+  account !== undefined && isPresetAppPassword(account);
+
+/** What the service is asked to connect. Its reply must be about the same. */
+type HandedOver = {
   email: string;
-  matched: MailAccount | undefined;
-  known: CloudConnection | undefined;
-  settings: PersonalImapServers | undefined;
+  /** The account that the connection will replace. */
+  replaced: MailAccount | undefined;
+  /** Its present connection, if the service still has that. */
+  renewed: CloudConnection | undefined;
+  ownServers: PersonalImapServers | undefined;
   expectedManagedProfile: string | undefined;
 };
 
-function expectedConnection(reply: unknown, expected: Expected): MailConnection {
+function requestBody(
+  { previous, password, displayName }: ManagedImapInput,
+  { email, replaced, renewed, ownServers, expectedManagedProfile }: HandedOver,
+  logins: ReturnType<typeof chooseLogins>,
+  isBatch: boolean,
+) {
+  const savedPassword = logins.canReusePassword ? previous?.password : undefined;
+  const name = displayName ?? replaced?.displayName;
+  return {
+    email,
+    password: usablePassword(password || savedPassword, ownServers),
+    ...(name && { displayName: name }),
+    ...(ownServers && { servers: ownServers }),
+    ...(isBatch && { batchEnrollment: true }),
+    ...(expectedManagedProfile && { expectedManagedProfile }),
+    ...epochOf(renewed ?? {}),
+    ...(Object.keys(logins.toSend).length > 0 && { login: logins.toSend }),
+  };
+}
+
+/** Refuses a reply about another mailbox, or one with other servers. */
+function expectedConnection(
+  reply: unknown,
+  { email, replaced, renewed, ownServers, expectedManagedProfile }: HandedOver,
+): MailConnection {
   const connection = isRecord(reply) ? (reply.connection as MailConnection | undefined) : undefined;
-  const { email, matched, known, settings, expectedManagedProfile } = expected;
   const isExpected =
     isRecord(connection) &&
     connection.provider === 'custom' &&
     connection.status === 'connected' &&
     typeof connection.email === 'string' &&
     sameAddress(connection.email, email) &&
-    (!known || connection.id === known.id) &&
+    (!renewed || connection.id === renewed.id) &&
     (!expectedManagedProfile ||
       (connection.imapServers === undefined &&
-        matched !== undefined &&
-        connection.archiveMailboxId === mailboxIdentity(matched))) &&
-    (!settings || sameJson(connection.imapServers, settings));
+        replaced !== undefined &&
+        connection.archiveMailboxId === mailboxIdentity(replaced))) &&
+    (!ownServers || sameJson(connection.imapServers, ownServers));
   if (!connection || !isExpected) throw invalidResponse();
   return connection;
 }
