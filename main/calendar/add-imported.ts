@@ -1,8 +1,9 @@
-import { hash, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { MAX_EVENT_COUNT } from './calendar-events.ts';
 import { fieldsOf, isHeldBy, updated } from './event-parts.ts';
 import { isLater, isNewerVersion, namesInSeries } from './event-versions.ts';
 import type { CoveredTime, EventSource, ImportedEvent, ParsedCalendar } from './ics/parse-calendar.ts';
+import { withOwnUids } from './shared-uids.ts';
 import { isReadableEvent, type StoredEvent } from './stored-event.ts';
 
 type Target = {
@@ -19,120 +20,136 @@ type Target = {
  * the user has changed or deleted there.
  */
 export function addImported({ events, maxBytes, beside = [] }: Target, parsed: ParsedCalendar) {
-  const here = [...beside, ...events].filter(isReadableEvent);
-  nameByTitle(parsed, here);
-  const { uids, former } = compareSeries(parsed, here);
-  const over = former.filter((event) => isHeldBy(event));
-  events.splice(0, events.length, ...events.filter((event) => !over.includes(event)));
-
-  const known = new Map([...beside, ...events].map((event) => [event?.sourceKey, event]));
-  const deleted = Map.groupBy(
-    here.flatMap(({ source }) => source?.deleted?.map((name) => ({ name, uid: source.uid, source })) ?? []),
-    ({ uid }) => uid,
-  );
-  // Whoever opens the same version again wants the deleted dates back.
-  function isDeleted(date: ImportedEvent): boolean {
-    const names = namesInSeries(date);
-    const dates = deleted.get(date.source.uid) ?? [];
-    const wasDeleted = dates.some(({ name, source }) => names.includes(name) && isLater(date.source, source));
-    return wasDeleted && !here.some((event) => isSameDate(event, date));
-  }
-  const changes = parsed.changes.filter(({ sourceKey }) => known.has(sourceKey));
-  const incoming = [...parsed.events.filter(({ source }) => uids.has(source.uid)), ...changes].filter(
-    (event) => !isDeleted(event),
-  );
-  // A date with changes of the user goes on as the new date in its place.
-  for (const event of former) {
-    const next = over.includes(event) ? undefined : nearest(event, incoming);
-    if (!next || known.has(next.sourceKey)) continue;
-    const isTaken = here.some((other) => other !== event && isSameDate(other, next));
-    if (!isTaken) known.set(next.sourceKey, event);
-  }
+  const { left, changes, incoming, earlier, deleted } = planImport(parsed, events, beside);
+  events.splice(0, events.length, ...left);
 
   const places = new Map(events.map((event, place) => [event, place]));
   const added = new Set<string>();
   let bytes = jsonBytes(events);
-  let dropped = 0;
+  let withoutRoom = 0;
   for (const event of incoming) {
-    const old = known.get(event.sourceKey);
-    if (old && !isNewerVersion(event.source, old)) continue;
-    const { uid } = event.source;
-    const memory = deleted.get(uid)?.map(({ name }) => name);
-    const day = event.source.day ?? old?.source?.day;
-    const source = {
-      ...event.source,
-      ...(day && { day }),
-      fields: fieldsOf(event),
-      ...(memory && { deleted: memory }),
-    };
-    const stored = { ...(old ? updated(old, event) : event), source, id: old?.id ?? randomUUID() };
+    const { sourceKey, source } = event;
+    const old = earlier.get(sourceKey);
+    if (old && !isNewerVersion(source, old)) continue;
+    const next = storedVersion(event, old, deleted.get(source.uid));
     const place = (old && places.get(old)) ?? events.length;
-    const grown = bytes + jsonBytes(stored) + 1 - (events[place] ? jsonBytes(events[place]) : 0);
+    const grown = bytes + jsonBytes(next) + 1 - (events[place] ? jsonBytes(events[place]) : 0);
     if (place === MAX_EVENT_COUNT || grown > maxBytes) {
-      dropped += 1;
+      withoutRoom += 1;
       continue;
     }
     bytes = grown;
-    events[place] = stored;
-    places.set(stored, place);
-    known.set(event.sourceKey, stored);
-    // One date of the series remembers the deleted ones.
-    deleted.delete(uid);
-    if (!old || fieldsOf(old) !== fieldsOf(stored)) added.add(event.sourceKey);
+    events[place] = next;
+    places.set(next, place);
+    // The file may have a later version of the same event.
+    earlier.set(sourceKey, next);
+    // It is enough that one date of the series remembers the deleted ones.
+    deleted.delete(source.uid);
+    if (!old || fieldsOf(old) !== fieldsOf(next)) added.add(sourceKey);
   }
   return {
     added: events.filter((event) => event?.sourceKey && added.has(event.sourceKey)),
-    duplicates: parsed.events.length + changes.length - dropped - added.size,
+    duplicates: parsed.events.length + changes.length - withoutRoom - added.size,
     skipped: parsed.skipped - changes.length,
-    limited: parsed.limited || dropped > 0,
+    limited: parsed.limited || withoutRoom > 0,
   };
 }
 
-/** Returns the series of which the file has the latest version, and the dates that they no longer have. */
-function compareSeries({ events, covered }: ParsedCalendar, here: readonly StoredEvent[]) {
+type ImportPlan = {
+  /** The calendar's events without former dates of their series, except those that the user has changed. */
+  left: StoredEvent[];
+  /** Changes of single dates that are stored here. The file counts them as skipped. */
+  changes: ImportedEvent[];
+  /** What to store, unless the calendar has it in the same or a later version. */
+  incoming: ImportedEvent[];
+  /** The stored event that each of them replaces, by the source key of the incoming one. */
+  earlier: Map<string | undefined, StoredEvent>;
+  /** The dates that the user has deleted, by the UID of their series. */
+  deleted: Map<string, DeletedDate[]>;
+};
+/** A date's `namesInSeries`, and the version of the series in which it was deleted. */
+type DeletedDate = { name: string; source: EventSource };
+
+/** Decides what an import changes, without changing anything. */
+function planImport(
+  file: ParsedCalendar,
+  events: readonly StoredEvent[],
+  beside: readonly StoredEvent[],
+): ImportPlan {
+  const stored = [...beside, ...events].filter(isReadableEvent);
+  const parsed = withOwnUids(file, stored);
+  const { latest, formerDates } = compareSeries(parsed, stored);
+  const unedited = formerDates.filter((date) => isHeldBy(date));
+  const left = events.filter((event) => !unedited.includes(event));
+  const earlier = new Map([...beside, ...left].map((event) => [event?.sourceKey, event]));
+
+  const changes = parsed.changes.filter(({ sourceKey }) => earlier.has(sourceKey));
+  const deleted = deletedDates(stored);
+  const incoming = [...parsed.events.filter(({ source }) => latest.has(source.uid)), ...changes].filter(
+    (date) => !staysDeleted(date, deleted.get(date.source.uid) ?? [], stored),
+  );
+
+  // The user's changes of a former date go on in the new date in its place.
+  for (const date of formerDates) {
+    if (unedited.includes(date)) continue;
+    const successor = nearest(date, incoming);
+    if (!successor || earlier.has(successor.sourceKey)) continue;
+    const isTaken = stored.some((other) => other !== date && isSameDate(other, successor));
+    if (!isTaken) earlier.set(successor.sourceKey, date);
+  }
+  return { left, changes, incoming, earlier, deleted };
+}
+
+/** Returns the series of which the file has the latest version, and the stored dates that they no longer have. */
+function compareSeries(
+  { events, covered }: Pick<ParsedCalendar, 'events' | 'covered'>,
+  stored: readonly StoredEvent[],
+) {
   const keys = new Set<unknown>(events.map(({ sourceKey }) => sourceKey));
-  const byUid = Map.groupBy(here, ({ source }) => source?.uid || undefined);
-  const datesHere = ({ uid, from, to }: CoveredTime) =>
+  const byUid = Map.groupBy(stored, ({ source }) => source?.uid || undefined);
+  const storedDates = ({ uid, from, to }: CoveredTime) =>
     (byUid.get(uid) ?? []).filter(({ start }) => from <= start && start <= to);
   // A single changed date may be newer than its series.
   const latest = covered.filter((series) => {
-    const dates = datesHere(series);
+    const dates = storedDates(series);
     return dates.length === 0 || dates.some(({ source }) => source && !isLater(source, series));
   });
-  const former = latest.flatMap((series) =>
-    datesHere(series).filter((event) => !keys.has(event.sourceKey) && isNewerVersion(series, event)),
+  const formerDates = latest.flatMap((series) =>
+    storedDates(series).filter((event) => !keys.has(event.sourceKey) && isNewerVersion(series, event)),
   );
-  return { uids: new Set(latest.map(({ uid }) => uid)), former };
+  return { latest: new Set(latest.map(({ uid }) => uid)), formerDates };
 }
 
-/**
- * Some senders use one UID for several events, such as both flights of a booking. Those are known by their title, too. They
- * are in one file, or on another day with another title and not numbered as a change.
- */
-function nameByTitle({ covered }: ParsedCalendar, here: readonly StoredEvent[]): void {
-  const titleIn = (fields = '') => fields.split(' ')[0];
-  const numberOf = ({ version }: EventSource) => version.split(' ')[1] ?? '';
-  const singles = covered.flatMap((entry) => (entry.uid && entry.single ? { ...entry, entry } : []));
-  const inFile = Map.groupBy(singles, ({ uid }) => uid);
-  const known = Map.groupBy(here, ({ source }) => source?.uid);
-  for (const { uid, single, entry } of singles) {
-    if (!single) continue;
-    const title = titleIn(fieldsOf(single));
-    const day = single.start.slice(0, 10);
-    const namesakes = known.get(uid) ?? [];
-    const isAnother = ({ source, start }: StoredEvent) =>
-      start.slice(0, 10) !== day && source !== undefined && numberOf(entry) <= numberOf(source);
-    const hasTwoTitles = inFile.get(uid)?.some((other) => other.single?.title !== single.title);
-    const isOther =
-      !namesakes.some(({ source }) => titleIn(source?.fields) === title) &&
-      (hasTwoTitles || (namesakes.length > 0 && namesakes.every(isAnother)));
-    const identity = JSON.stringify([uid, single.title]);
-    const ownUid = hash('sha256', identity, 'base64url');
-    if (!isOther && !known.has(ownUid)) continue;
-    single.sourceKey = hash('sha256', identity);
-    single.source = { ...single.source, uid: ownUid };
-    entry.uid = ownUid;
-  }
+function deletedDates(stored: readonly StoredEvent[]): Map<string, DeletedDate[]> {
+  const deleted = stored.flatMap(({ source }) => source?.deleted?.map((name) => ({ name, source })) ?? []);
+  return Map.groupBy(deleted, ({ source }) => source.uid);
+}
+
+/** Whether the user has deleted an earlier version of this date. Opening the same version again brings it back. */
+function staysDeleted(
+  date: ImportedEvent,
+  deleted: readonly DeletedDate[],
+  stored: readonly StoredEvent[],
+): boolean {
+  const names = namesInSeries(date);
+  const wasDeleted = deleted.some(({ name, source }) => names.includes(name) && isLater(date.source, source));
+  return wasDeleted && !stored.some((event) => isSameDate(event, date));
+}
+
+/** The event in its stored form, with what the user has changed in the old version. */
+function storedVersion(
+  event: ImportedEvent,
+  old: StoredEvent | undefined,
+  deleted: readonly DeletedDate[] | undefined,
+): StoredEvent {
+  const day = event.source.day ?? old?.source?.day;
+  const source = {
+    ...event.source,
+    ...(day && { day }),
+    fields: fieldsOf(event),
+    ...(deleted && { deleted: deleted.map(({ name }) => name) }),
+  };
+  return { ...(old ? updated(old, event) : event), source, id: old?.id ?? randomUUID() };
 }
 
 /** Whether both are the same date of a series, perhaps at another time. */

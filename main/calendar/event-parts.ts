@@ -5,7 +5,7 @@ import type { StoredEvent } from './stored-event.ts';
 
 /** What is changed as a whole. */
 const PARTS = [['title'], ['start', 'end', 'allDay'], ['location'], ['description']] as const;
-/** Time and place are the organiser's: whoever goes by others misses the meeting. */
+/** If the user and the organiser have both changed one of these, the organiser's counts, or the user misses the meeting. */
 const OF_ORGANISER: readonly string[] = ['start', 'location'];
 
 type Part = (typeof PARTS)[number];
@@ -52,7 +52,7 @@ export function updated<Later extends CalendarEvent>(event: StoredEvent, later: 
   });
 }
 
-/** Whether the user has changed nothing in an imported event but what is also in `other`. */
+/** Whether nothing is lost without the event: the user hasn't changed it, or `other` has the same changes. */
 export function isHeldBy(event: StoredEvent, other?: CalendarEvent): boolean {
   const former = event.source?.fields.split(' ') ?? [];
   return PARTS.every((part, index) => {
