@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { MailListQuery } from '../../../shared/mail/listing.ts';
-import { openSharedDocument, scriptedBridge } from '../../testing/scripted-bridge.ts';
+import { openSharedDocument, scriptedBridge, testAccount } from '../../testing/scripted-bridge.ts';
 import { initialStateSnapshot } from '../../workspace/workspace-state.ts';
 
 /** Imports the module again, as each start does. */
@@ -33,7 +33,9 @@ test('the letters requested early at the start are used once for the first list'
   const asked: MailListQuery[] = [];
   const bridge = scriptedBridge([]);
   const { listMessages } = bridge;
+  const cloudConnection = { id: 'c', status: 'connected', methodEpoch: 1 } as const;
   window.velmora = scriptedBridge([], {
+    getState: async () => ({ ...initialStateSnapshot, accounts: [{ ...testAccount, cloudConnection }] }),
     async listMessages(query) {
       if (query.cacheOnly) asked.push(query);
       return listMessages(query);

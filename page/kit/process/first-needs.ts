@@ -10,7 +10,6 @@ import type { MailListQuery } from '../../../shared/mail/listing.ts';
 const FIRST_LIST: MailListQuery = {
   folder: 'INBOX',
   filters: {},
-  methodEpochs: {},
   cacheOnly: true,
   cursor: {},
   inboxStatus: true,
