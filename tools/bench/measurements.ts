@@ -46,6 +46,11 @@ const long: { measure: Measure; minutes: number }[] = [
 const wanted = process.argv[2]?.toLowerCase();
 const all = [...quick, ...long.map(({ measure }) => measure)];
 const chosen = wanted === undefined ? quick : all.filter(({ name }) => name.toLowerCase().includes(wanted));
+if (chosen.length === 0) {
+  console.error(`No measurement has "${wanted}" in its name. There are:`);
+  for (const { name } of all) console.error(`  ${name}`);
+  process.exit(1);
+}
 printLine('what', 'Velmora', 'yardstick', 'times', 'at most', 'met');
 for (const measure of chosen) {
   for (const { name, value, unit = 'ms', yardstick, goal } of [await measure()].flat()) {
