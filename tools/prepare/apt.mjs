@@ -5,7 +5,13 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { isInstalled } from './installed.mjs';
 import { fail } from './terminal.mjs';
 
-/** Installs what is missing, named as packages name what they depend on. An ordinary user is asked first. */
+/** The exit code of apt. A "sudo" that refuses to start it has another one. */
+const APT_FAILED = 100;
+
+/**
+ * Installs what is missing, named as packages name what they depend on, and returns whether apt succeeded. An ordinary
+ * user is asked first.
+ */
 export async function installWithApt(missing) {
   // An installation that was cut off is finished first. One unreachable source of packages, which may not even be needed,
   // makes the update fail. Of packages separated by "|" the first one is installed that this system has.
@@ -27,7 +33,10 @@ Then start again.`;
   const [program, ...args] = isRoot ? asRoot : ['sudo', ...asRoot];
   const { status, signal } = spawnSync(program, args, { stdio: ['ignore', 'inherit', 'inherit'] });
   if (signal) process.exit(1);
-  if (status !== 0) fail(`\nThe programs could not be installed. ${withoutSudo}`);
+  if (!isRoot && status !== 0 && status !== APT_FAILED) {
+    fail(`\nThe programs could not be installed. ${withoutSudo}`);
+  }
+  return status === 0;
 }
 
 /** Asks in the terminal; without one the answer is no. */

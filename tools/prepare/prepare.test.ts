@@ -27,15 +27,19 @@ test('a start with sudo is refused before it leaves files of the administrator',
   expect(refusal(project, [], { SUDO_UID })).toContain('without "sudo"');
 });
 
-test.skipIf(existsSync('/snap/bin/chromium'))(
-  'if apt installs the script that starts the browser, but not the browser, the next step is told',
-  () => {
+test.skipIf(existsSync('/snap/bin/chromium')).each([
+  // Ubuntu's package of the browser holds only a script that starts the snap, which it downloads when it is installed.
+  { outcome: 'apt installs only its script', apt: 'exit 0', installed: 'exec /snap/bin/chromium "$@"' },
+  { outcome: 'apt fails', apt: 'exit 100', installed: undefined },
+])(
+  'if the snap with the browser could not be downloaded, and $outcome, the next step is told',
+  ({ apt, installed }) => {
     const programs = join(createFolder(), 'bin');
     mkdirSync(programs);
-    for (const name of ['dpkg', 'apt-get'])
-      writeFileSync(join(programs, name), '#!/bin/sh\n', { mode: 0o755 });
-    const script = '#!/bin/sh\nexec /snap/bin/chromium "$@"\n';
-    writeFileSync(join(programs, 'chromium-browser'), script, { mode: 0o755 });
+    const addProgram = (name: string, script: string) =>
+      writeFileSync(join(programs, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+    for (const name of ['dpkg', 'apt-get', 'snap']) addProgram(name, apt);
+    if (installed) addProgram('chromium-browser', installed);
     symlinkSync('/bin/sh', join(programs, 'sh'));
     const asRoot = ['/usr/bin/unshare', '--map-root-user'];
     expect(refusal('.', asRoot, { PATH: programs })).toContain('sudo snap install chromium');

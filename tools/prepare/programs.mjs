@@ -55,14 +55,19 @@ export async function installPrograms(script) {
   if (missing === '') return;
   if (!isInstalled('apt-get')) fail(`These programs are missing. Please install them: ${missing}`);
   const { installWithApt } = await import('./apt.mjs');
-  await installWithApt(missing);
-  if (missingPackages(neededBy[script]) === '') return;
-  fail(`
+  const isDone = await installWithApt(missing);
+  if (isDone && missingPackages(neededBy[script]) === '') return;
+  if (missingPackages(window) !== '' && isInstalled('snap')) {
+    fail(`
 The browser is still missing. On Ubuntu it comes from the snap store, which could not be reached. Check the network and type
 
   sudo snap install chromium
 
 Then start again.`);
+  }
+  fail(
+    '\nThe programs could not be installed. The lines above say why. Check the network and the free space on the disk, and start again.',
+  );
 }
 
 function missingPackages(needed) {
