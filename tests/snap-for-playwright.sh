@@ -1,5 +1,7 @@
 #!/bin/bash
-# Starts a browser that is a snap with real pipes instead of Playwright's sockets, as main/shell/linux/snap.ts does.
-"${VELMORA_CHROMIUM:-/snap/bin/chromium}" "$@" 2> >(cat >&2) 3< <(cat <&3) 4> >(cat >&4)
-# Playwright also waits for the end of the process that reads its messages.
-kill 0
+# Playwright's pipes are sockets, which no snap can inherit. This connects the browser through real pipes.
+exec 5< <(exec cat <&3)
+reader=$!
+"${VELMORA_CHROMIUM:-/snap/bin/chromium}" "$@" 2> >(exec cat >&2) 3<&5 4> >(exec cat >&4)
+# The browser has ended, but this process still waits for Playwright's messages, and Playwright for its end.
+kill $reader

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:https';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
@@ -10,6 +10,7 @@ import { buildPageIfOlder } from '../../tools/page-build/build-page.ts';
 import { accessWindow, callBridge, type StandIns, startProgram } from '../../tools/sandbox/window-access.ts';
 import { startDesktopSession } from '../desktop/desktop-session.ts';
 import { answerKeyringPrompt, findKeyringPrompt } from '../desktop/keyring-prompt.ts';
+import { createSnap } from '../desktop/snap.ts';
 import { startVirtualDisplay } from '../desktop/virtual-display.ts';
 import { createCertificate } from '../mail-servers/certificate.ts';
 import { startOwned, temporaryFolder } from '../owned-process.ts';
@@ -172,21 +173,19 @@ test('the window also opens when the disk is full, and a killed program leaves n
 
 test('the window opens and zooms with a browser that is a snap, to which the profile and the program are closed', async (context) => {
   context.skip(hasSnap, SNAP);
-  // As on Ubuntu, the browser is a link to the program that starts all snaps, each in a system of its own.
-  const snap = join(folder.path, 'snap');
-  // The name of a second installation, which makes the paths of the browser's files longer.
-  const browser = join(folder.path, 'chromium_second');
   const close = ['"$VELMORA_PROFILE"', '"$PWD"'].map((closed) => `mount -t tmpfs -o ro tmpfs ${closed}`);
   const open = `${close.join(' && ')} && exec "$0" "$@"`;
-  // AppArmor replaces inherited sockets by /dev/null.
-  const loseSockets = 'for fd in 2 3 4; do [ ! -S /dev/fd/$fd ] || eval "exec $fd<>/dev/null"; done';
-  const needUserBus = '[ "$DBUS_SESSION_BUS_ADDRESS" = unix:path=/run/user/0/bus ] || exit 1';
-  // The scripts of a snap are for bash, and TMPDIR may be on a full disk.
+  // The scripts of a snap are for bash, and its TMPDIR may be on a full disk.
   const start = `TMPDIR=/sys exec unshare --mount bash -c '${open}' ${findChromium()} "$@"`;
-  await writeFile(snap, ['#!/bin/sh', needUserBus, loseSockets, start].join('\n'), { mode: 0o755 });
-  await symlink(snap, browser);
-  const startSnap = (system: string) =>
-    startOn(system, { VELMORA_PROFILE: join(folder.path, 'closed'), VELMORA_CHROMIUM: browser }, INSPECTED);
+  // The name of a second installation, which makes the paths of the browser's files longer.
+  const browser = await createSnap(folder.path, 'chromium_second', start);
+  const env = {
+    VELMORA_PROFILE: join(folder.path, 'closed'),
+    VELMORA_CHROMIUM: browser,
+    // A session whose bus isn't systemd's, like that of the sandbox.
+    DBUS_SESSION_BUS_ADDRESS: 'unix:path=/tmp/other-bus',
+  };
+  const startSnap = (system: string) => startOn(system, env, INSPECTED);
 
   const outside = startSnap('mount -t tmpfs -o ro tmpfs /run');
   expect(await outside.ended).toEqual([1, null]);

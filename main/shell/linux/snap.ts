@@ -12,7 +12,7 @@ export function isSnap(browser: string): boolean {
 }
 
 const PIPES = '3< <(exec cat <&3) 4> >(exec cat >&4) 2> >(exec cat >&2)';
-// Only the systemd on this bus can start a snap. The sandbox has a bus of its own.
+// The user's systemd has to start a snap, and it is only on this bus. The sandbox and some sessions have another one.
 const START = `DBUS_SESSION_BUS_ADDRESS=unix:path=/run/user/$UID/bus exec "$@" ${PIPES}`;
 
 /**
