@@ -74,8 +74,6 @@ export type MonthWindow = { first: Date; next: Date; firstDay: string; nextDay: 
 
 export function monthWindow(month: unknown): MonthWindow {
   if (typeof month !== 'string' || !MONTH.test(month)) throw new UserError('Укажите месяц календаря.');
-  // After a flight: Node keeps the time zone of its start until something is done to this variable.
-  if (process.env.TZ === undefined) delete process.env.TZ;
   const [year = 0, number = 0] = month.split('-').map(Number);
   const first = new Date(year, number - 1, 1);
   const next = new Date(year, number, 1);
