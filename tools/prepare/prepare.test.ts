@@ -1,5 +1,14 @@
 import { spawnSync } from 'node:child_process';
-import { chownSync, cpSync, existsSync, mkdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  chownSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { temporaryFolder } from '../../tests/owned-process.ts';
@@ -8,6 +17,10 @@ function createFolder() {
   const folder = temporaryFolder('prepare');
   onTestFinished(folder.remove);
   return folder.path;
+}
+
+function addProgram(folder: string, name: string, script: string) {
+  writeFileSync(join(folder, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
 }
 
 /** Returns what it tells before it refuses to go on. */
@@ -36,12 +49,31 @@ test.skipIf(existsSync('/snap/bin/chromium')).each([
   ({ apt, installed }) => {
     const programs = join(createFolder(), 'bin');
     mkdirSync(programs);
-    const addProgram = (name: string, script: string) =>
-      writeFileSync(join(programs, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
-    for (const name of ['dpkg', 'apt-get', 'snap']) addProgram(name, apt);
-    if (installed) addProgram('chromium-browser', installed);
+    for (const name of ['dpkg', 'apt-get', 'snap']) addProgram(programs, name, apt);
+    if (installed) addProgram(programs, 'chromium-browser', installed);
     symlinkSync('/bin/sh', join(programs, 'sh'));
     const asRoot = ['/usr/bin/unshare', '--map-root-user'];
     expect(refusal('.', asRoot, { PATH: programs })).toContain('sudo snap install chromium');
   },
 );
+
+test('the second mail server gets its libraries on a system in another language', () => {
+  const root = createFolder();
+  const programs = join(root, 'bin');
+  mkdirSync(programs);
+  mkdirSync(join(root, 'node_modules'));
+  // Like all programs, apt speaks the language of its environment.
+  addProgram(
+    programs,
+    'apt-cache',
+    'case $LC_ALL in C) echo "  Depends: libgdbm6";; *) echo "  Зависит: libgdbm6"; esac',
+  );
+  addProgram(programs, 'apt-get', `echo "$@" > ${root}/asked; touch package`);
+  addProgram(programs, 'dpkg-deb', 'mkdir unpacked');
+  const script = `import('${import.meta.dirname}/courier.mjs').then((courier) => courier.unpackCourier('${root}'))`;
+  const env = { PATH: `${programs}:${process.env.PATH}`, LANG: 'ru_RU.UTF-8' };
+  spawnSync(process.execPath, ['--eval', script], { env });
+  expect(readFileSync(join(root, 'asked'), 'utf8')).toContain(
+    'download courier-imap courier-authlib libgdbm6',
+  );
+});
