@@ -19,10 +19,10 @@ const starts = async (...lines: string[]) => (await read(...lines)).events.map((
 
 test.each([
   {
-    name: 'a zone of Windows',
+    name: 'a zone of Windows (Bishkek)',
     lines: [],
-    tzid: 'Russian Standard Time',
-    expected: '2027-01-15T07:00:00.000Z',
+    tzid: 'Central Asia Standard Time',
+    expected: '2027-01-15T04:00:00.000Z',
   },
   {
     name: 'a zone of the database',

@@ -1,4 +1,4 @@
-import { findIana } from 'windows-iana';
+import { zoneOfWindows } from '../../kit/system/windows-zones.ts';
 import { DAY_MS } from '../calendar-events.ts';
 import { type DayAllowance, type RecurrenceRule, recurrenceDays, spendDays } from './recurrence.ts';
 
@@ -41,7 +41,7 @@ const known = new Map<string, TimeZone | undefined>();
 /** A zone of the system's database, by its own name or the one that Windows uses. */
 export function namedZone(name: string): TimeZone | undefined {
   if (known.size > 1_000) known.clear();
-  if (!known.has(name)) known.set(name, systemZone(name) ?? findIana(name).map(systemZone)[0]);
+  if (!known.has(name)) known.set(name, systemZone(zoneOfWindows(name) ?? name));
   return known.get(name);
 }
 

@@ -29,8 +29,8 @@ export async function followWindowsTimeZone(systemRoot = process.env.SystemRoot 
   const isNew = windowsZone !== undefined && name !== windowsZone;
   windowsZone = name;
   if (!isNew || name === undefined || process.env.TZ !== undefined) return;
-  const { findIana } = await import('windows-iana');
-  const [zone] = findIana(name);
+  const { zoneOfWindows } = await import('./windows-zones.ts');
+  const zone = zoneOfWindows(name);
   if (zone === undefined) return;
   process.env.TZ = zone;
   // Node keeps the zone, but child processes don't inherit the variable and follow the system.
