@@ -24,7 +24,7 @@ export default function OfflineMailDialog({ onClose }: DialogProps<'offline'>) {
       )}
       {messages && messages.length > 0 && (
         <div className="offline-mail">
-          <section ref={focusFirst} aria-label="Сохранённые письма" onKeyDown={handleGridArrowKeys}>
+          <section aria-label="Сохранённые письма" onKeyDown={handleGridArrowKeys}>
             {messages.map((message) => (
               <button
                 key={offlineMessageKey(message)}
@@ -48,11 +48,6 @@ export default function OfflineMailDialog({ onClose }: DialogProps<'offline'>) {
       </div>
     </Modal>
   );
-}
-
-/** The letters load after the dialog has opened, when only its close button could take the focus. */
-function focusFirst(list: HTMLElement | null): void {
-  list?.querySelector('button')?.focus();
 }
 
 function OfflineLetter({ message }: { message: OfflineMessage | undefined }) {

@@ -70,13 +70,14 @@ export default function ExternalImageSettingsDialog(props: DialogProps<'external
         <p className="note">{account?.email}</p>
         <p>При загрузке картинок отправитель может узнать, что письмо открыли.</p>
         {form && (
-          <fieldset ref={focusChosen} className="image-policy" disabled={busy}>
+          <fieldset className="image-policy" disabled={busy}>
             <legend>Автоматическая загрузка</legend>
             {IMAGE_POLICY_MODES.map(({ mode, label }) => (
               <label key={mode} className="check">
                 <input
                   type="radio"
                   name="image-policy"
+                  data-focus-first={form.mode === mode || undefined}
                   checked={form.mode === mode}
                   onChange={() => setForm({ ...form, mode })}
                 />
@@ -117,11 +118,6 @@ export default function ExternalImageSettingsDialog(props: DialogProps<'external
       </form>
     </Modal>
   );
-}
-
-/** The form loads after the dialog has opened, when only a button could take the focus. */
-function focusChosen(form: HTMLElement | null): void {
-  form?.querySelector<HTMLElement>(':checked')?.focus({ focusVisible: false });
 }
 
 type TrustedListProps = {

@@ -2,7 +2,7 @@ import { X } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useId, useLayoutEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { IconButton } from '../controls/icon-button.tsx';
-import { firstControl, focusHome, topDialog } from '../hands/focus.ts';
+import { focusHome, openDialog, topDialog } from '../hands/focus.ts';
 import './modal.css';
 
 type Props = {
@@ -40,10 +40,7 @@ export function Modal(props: Props) {
     if (!element) return;
     // When the dialog closes, the browser restores the focus to the element that has it now.
     if (document.activeElement === document.body) focusHome();
-    element.showModal();
-    const first = firstControl(element);
-    // In a small window the first field may lie below the introduction, so the dialog doesn't scroll to it.
-    first?.focus({ preventScroll: !first.closest('[data-focus-first]') });
+    openDialog(element);
     return () => element.close();
   }, []);
 
@@ -91,13 +88,14 @@ export function Modal(props: Props) {
   );
 }
 
-/** Tab after the last control returns to the first one. The browser would leave the page. */
+/** Tab after the last control returns to the first one, and the other way round. The browser would leave the page. */
 function goRound(dialog: HTMLElement, event: KeyboardEvent): void {
   const controls = [
     ...dialog.querySelectorAll<HTMLElement>('button, input, select, textarea, a[href]'),
   ].filter((control) => !control.matches(':disabled') && control.getClientRects().length > 0);
   const [edge, other] = event.shiftKey ? [controls[0], controls.at(-1)] : [controls.at(-1), controls[0]];
-  if (document.activeElement !== edge) return;
+  const isAtStart = event.shiftKey && document.activeElement === dialog;
+  if (document.activeElement !== edge && !isAtStart) return;
   event.preventDefault();
   other?.focus();
 }

@@ -4,6 +4,7 @@ import { createPortal } from 'react-dom';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { ProgressLine } from '../controls/progress-line.tsx';
 import { confirmStep } from './confirm.tsx';
 import { ContextMenu, type ContextMenuAnchor, contextMenuTriggerProps } from './context-menu.tsx';
 import { Modal } from './modal.tsx';
@@ -60,6 +61,29 @@ function Rows() {
         ))}
       </ul>
       <button type="button">Готово</button>
+    </Modal>
+  );
+}
+
+function Rules({ rules }: { rules?: string[] }) {
+  const footer = (
+    <>
+      <button type="button" disabled={!rules}>
+        Добавить
+      </button>
+      <button type="button" onClick={() => expect.unreachable()}>
+        Готово
+      </button>
+    </>
+  );
+  return (
+    <Modal title="Правила" onClose={() => {}} footer={footer}>
+      {!rules && <ProgressLine>Загружаем правила…</ProgressLine>}
+      {rules?.map((rule) => (
+        <button key={rule} type="button">
+          {rule}
+        </button>
+      ))}
     </Modal>
   );
 }
@@ -196,6 +220,17 @@ test('after deleting a row, the next one has the focus', async () => {
   await expect.element(button('Анна')).toHaveFocus();
   await userEvent.keyboard('{Enter}');
   await expect.element(button('Готово')).toHaveFocus();
+});
+
+test.each([
+  { keys: '{Enter}', rules: ['В архив'], focused: 'В архив' },
+  { keys: '{Enter}', rules: [], focused: 'Добавить' },
+  { keys: '{Shift>}{Tab}{/Shift}', rules: ['В архив'], focused: 'Готово' },
+])('after $keys during its loading, a dialog with $rules has the focus on $focused', async (example) => {
+  const { rerender } = await render(<Rules />);
+  await userEvent.keyboard(example.keys);
+  await rerender(<Rules rules={example.rules} />);
+  await expect.element(button(example.focused)).toHaveFocus();
 });
 
 test('a form that replaces a list gets the focus', async () => {
