@@ -121,6 +121,33 @@ test('the caret comes back to the text after a template, and Escape beside the t
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
 });
 
+test('a template and a signature that were not saved are still there after the letter was closed', async () => {
+  const saveComposePreferences = vi.fn(async (input) => ({ ...preferencesOf('a'), ...input }));
+  await openComposer({ saveComposePreferences });
+  const signature = page.getByRole('textbox', { name: 'Подпись аккаунта' });
+  const text = page.getByRole('textbox', { name: 'Текст шаблона' });
+  await button('Шаблоны и подпись').click();
+  await signature.fill('Анна');
+  await button('Добавить').click();
+  await userEvent.keyboard('Отказ{Tab}{Tab}К сожалению');
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+
+  await button(/^Написать/).click();
+  await button('Шаблоны и подпись').click();
+  await expect.element(field('Название шаблона')).toHaveFocus();
+  await expect.element(signature).toHaveValue('Анна');
+  await button('Сохранить подпись').click();
+  // Looking at another template doesn't lose the text either.
+  await button('Изменить шаблон Шаблон a').click();
+  await expect.element(text).toHaveValue('Добрый день!');
+  await button('Отменить').click();
+  await expect.element(text).toHaveValue('К сожалению');
+  await button('Сохранить шаблон').click();
+  await expect.element(text).not.toBeInTheDocument();
+  expect(saveComposePreferences.mock.lastCall?.[0].templates[1]).toMatchObject({ name: 'Отказ' });
+});
+
 test('a second Enter or click does nothing after the first has removed the button', async () => {
   const files = ['скан 1.pdf', 'скан 2.pdf', 'скан 3.pdf'].map((filename) => ({
     id: filename,

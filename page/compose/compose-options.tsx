@@ -10,6 +10,7 @@ import { useSingleAction } from '../kit/state/single-action.ts';
 import { ComposeTemplates } from './compose-templates.tsx';
 import { pasteWithAddresses } from './editor/pasted-text.ts';
 import type { LetterBodyActions } from './letter-body.ts';
+import { useUnfinishedTexts } from './unfinished-texts.ts';
 
 type Props = {
   preferences: ComposePreferences | undefined;
@@ -56,7 +57,7 @@ type PanelProps = {
 function ComposeOptionsPanel(props: PanelProps) {
   const { preferences, onPreferences, onInsertTemplate, onInsertSignature } = props;
   const { accountId, templates, recipients } = preferences;
-  const [signature, setSignature] = useState(preferences.signature);
+  const { signature = preferences.signature, keepSignature } = useUnfinishedTexts(accountId);
   const [status, setStatus] = useState('');
   const { busy, failure, run } = useSingleAction();
 
@@ -74,6 +75,7 @@ function ComposeOptionsPanel(props: PanelProps) {
   return (
     <div className="compose-options">
       <ComposeTemplates
+        accountId={accountId}
         templates={templates}
         busy={busy}
         onInsert={onInsertTemplate}
@@ -88,7 +90,7 @@ function ComposeOptionsPanel(props: PanelProps) {
             maxLength={MAX_PLAIN_SIGNATURE_LENGTH}
             value={signature}
             disabled={busy}
-            onChange={(event) => setSignature(event.target.value)}
+            onChange={(event) => keepSignature(event.target.value)}
             onPaste={pasteWithAddresses}
           />
         </label>
@@ -97,7 +99,7 @@ function ComposeOptionsPanel(props: PanelProps) {
             type="button"
             className="button"
             disabled={busy || signature.trim() === preferences.signature}
-            onClick={() => save({ signature }, 'Подпись сохранена')}
+            onClick={() => save({ signature }, 'Подпись сохранена', () => keepSignature(undefined))}
           >
             Сохранить подпись
           </button>

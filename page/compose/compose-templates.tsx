@@ -6,11 +6,12 @@ import {
   TEMPLATE_LENGTHS,
 } from '../../shared/compose/compose-preferences.ts';
 import { IconButton } from '../kit/controls/icon-button.tsx';
-import { focusField } from '../kit/hands/focus.ts';
 import { confirmStep } from '../kit/overlays/confirm.tsx';
 import { pasteWithAddresses } from './editor/pasted-text.ts';
+import { useUnfinishedTexts } from './unfinished-texts.ts';
 
 type Props = {
+  accountId: string;
   templates: readonly ComposeTemplate[];
   busy: boolean;
   onInsert: (template: ComposeTemplate) => void;
@@ -18,27 +19,39 @@ type Props = {
   onSave: (templates: ComposeTemplate[], done: string, settle: () => void) => void;
 };
 
-export function ComposeTemplates({ templates, busy, onInsert, onSave }: Props) {
-  const [edited, setEdited] = useState<ComposeTemplate>();
+export function ComposeTemplates({ accountId, templates, busy, onInsert, onSave }: Props) {
+  const { templates: unfinished, keepTemplate, dropTemplate } = useUnfinishedTexts(accountId);
+  /** The template of a form in which nothing was typed yet. */
+  const [begun, setBegun] = useState<ComposeTemplate>();
+  const edited = begun ?? unfinished.at(-1);
   const section = useRef<HTMLElement>(null);
-  /** When the panel opens, the focus goes to its first template. */
+  /** When the panel opens, the focus goes to its first template, unless an unfinished one has taken it. */
   useLayoutEffect(() => {
-    // If the sender was changed, which loads other templates, the focus stays in the header.
-    if (document.activeElement?.closest('.compose-header')) return;
+    if (section.current?.contains(document.activeElement) || isInHeader()) return;
     const find = (selector: string) => section.current?.querySelector<HTMLElement>(selector);
     (find('.list-item') ?? find('button'))?.focus();
   }, []);
 
+  function change(template: ComposeTemplate): void {
+    setBegun(undefined);
+    keepTemplate(template);
+  }
+
+  function end(ended: string): void {
+    if (begun?.id === ended) setBegun(undefined);
+    dropTemplate(ended);
+  }
+
   function save(template: ComposeTemplate): void {
     const position = templates.findIndex(({ id }) => id === template.id);
     const changed = position < 0 ? [...templates, template] : templates.with(position, template);
-    onSave(changed, 'Шаблон сохранён', () => setEdited(undefined));
+    onSave(changed, 'Шаблон сохранён', () => end(template.id));
   }
 
   async function remove({ id, name }: ComposeTemplate): Promise<void> {
     if (!(await confirmStep(`Удалить шаблон «${name}»?`, { confirm: 'Удалить', destructive: true }))) return;
     const rest = templates.filter((template) => template.id !== id);
-    onSave(rest, 'Шаблон удалён', () => edited?.id === id && setEdited(undefined));
+    onSave(rest, 'Шаблон удалён', () => end(id));
   }
 
   return (
@@ -50,7 +63,7 @@ export function ComposeTemplates({ templates, busy, onInsert, onSave }: Props) {
             type="button"
             className="button plain"
             disabled={busy || templates.length >= MAX_TEMPLATES}
-            onClick={() => setEdited({ id: crypto.randomUUID(), name: '', subject: '', text: '' })}
+            onClick={() => setBegun({ id: crypto.randomUUID(), name: '', subject: '', text: '' })}
           >
             <Plus />
             Добавить
@@ -74,7 +87,7 @@ export function ComposeTemplates({ templates, busy, onInsert, onSave }: Props) {
             className="button plain"
             aria-label={`Изменить шаблон ${template.name}`}
             disabled={busy}
-            onClick={() => setEdited(template)}
+            onClick={() => setBegun(unfinished.find(({ id }) => id === template.id) ?? template)}
           >
             Изменить
           </button>
@@ -93,13 +106,20 @@ export function ComposeTemplates({ templates, busy, onInsert, onSave }: Props) {
           key={edited.id}
           template={edited}
           busy={busy}
-          onChange={setEdited}
+          onChange={change}
           onSave={() => save(edited)}
-          onCancel={() => setEdited(undefined)}
+          onCancel={() => end(edited.id)}
         />
       )}
     </section>
   );
+}
+
+/** If the sender was changed, which loads other templates, the focus stays in the header. */
+const isInHeader = () => document.activeElement?.closest('.compose-header') != null;
+
+function focusName(field: HTMLElement | null): void {
+  if (!isInHeader()) field?.focus();
 }
 
 type TemplateFieldsProps = {
@@ -116,7 +136,7 @@ function TemplateFields({ template, busy, onChange, onSave, onCancel }: Template
       <label className="field">
         Название шаблона
         <input
-          ref={focusField}
+          ref={focusName}
           maxLength={TEMPLATE_LENGTHS.name}
           value={template.name}
           onChange={(event) => onChange({ ...template, name: event.target.value })}
