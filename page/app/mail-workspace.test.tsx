@@ -7,7 +7,7 @@ import { expectAccessible } from '../testing/expect-accessible.ts';
 import { listedMessage } from '../testing/listed-message.ts';
 import { openProgram } from '../testing/open-program.tsx';
 import { scriptedBridge, testAccount, wholeMessage } from '../testing/scripted-bridge.ts';
-import { shownText } from '../testing/shown-letter.ts';
+import { mailFrame, shownLetter, shownText } from '../testing/shown-letter.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
 
 const messages = [3, 2, 1].map((uid) => listedMessage(uid));
@@ -48,6 +48,48 @@ test('reading, searching and settings work by keyboard and with a screen reader'
   await expectAccessible();
   await userEvent.keyboard('{Escape}');
   await expect.element(button('Настройки')).toHaveFocus();
+});
+
+test('F6 leads to the first entry of every kind of list', async () => {
+  await page.viewport(1440, 900);
+  const draft: StateSnapshot['drafts'][number] = {
+    ...{ id: '1', accountId: 'a', updatedAt: '2027-01-01', attachments: [] },
+    ...{ to: '', cc: '', bcc: '', subject: 'Смета', text: '' },
+  };
+  await open({
+    getState: async () => ({ ...initialStateSnapshot, accounts: [testAccount], drafts: [draft] }),
+  });
+  await button('По отправителям').click();
+  for (const [folder, entry] of [
+    ['Входящие', /^Анна/],
+    ['Черновики', /Смета/],
+  ] as const) {
+    await button(new RegExp(`^${folder}`)).click();
+    await userEvent.keyboard('{F6}');
+    await expect.element(button(entry)).toHaveFocus();
+  }
+});
+
+test('the Page keys and Space scroll a long letter from the toolbar and from its text', async () => {
+  await page.viewport(1440, 900);
+  const text = 'Строка\n'.repeat(300);
+  await open({ readMessage: async ({ uid }) => ({ ...wholeMessage(uid), text }) });
+  document.querySelector<HTMLElement>('.workspace-shell')?.style.setProperty('height', '900px');
+  await row(3).click();
+  await expect.poll(shownText).toContain('Строка');
+  const scrolled = () => document.querySelector('.reader-content')?.scrollTop;
+  await userEvent.keyboard('{F6}{PageDown}');
+  await expect.poll(scrolled).toBeGreaterThan(300);
+  await userEvent.keyboard('{PageUp}');
+  await expect.poll(scrolled).toBe(0);
+
+  mailFrame().focus();
+  await expect.poll(() => shownLetter().hasFocus()).toBe(true);
+  // Selected text doesn't change what Space does.
+  await userEvent.keyboard('{Control>}a{/Control} ');
+  await expect.poll(scrolled).toBeGreaterThan(300);
+  await userEvent.keyboard('{Shift>} {/Shift}');
+  await expect.poll(scrolled).toBe(0);
 });
 
 test.each([

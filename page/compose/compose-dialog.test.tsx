@@ -93,6 +93,27 @@ test('after a refusal, the misspelt address is selected, also among collapsed co
   await expect.poll(selected).toBe('dina(at)example.org');
 });
 
+test('while a letter is typed, a screen reader hears nothing of its saving, except that it failed', async () => {
+  const saveDraft = vi.fn(
+    async (input: DraftInput) => ({ ...input, attachments: [] }) as unknown as PublicDraft,
+  );
+  await openComposer({ saveDraft });
+  const heard = new Set<string | null>();
+  const observer = new MutationObserver(() => {
+    const regions = document.querySelectorAll('[role=alert], [role=status]:not([aria-live=off])');
+    for (const { textContent } of regions) if (textContent?.includes('черновик')) heard.add(textContent);
+  });
+  observer.observe(document.body, { subtree: true, childList: true, characterData: true });
+  await field('Текст письма').click();
+  await userEvent.keyboard('Добрый день!');
+  await expect.element(page.getByText('Черновик сохранён')).toBeVisible();
+  expect([...heard]).toEqual([]);
+  saveDraft.mockRejectedValue(new Error('На диске нет места.'));
+  await userEvent.keyboard(' Пишу из поезда.');
+  await expect.poll(() => [...heard]).toEqual(['Не удалось сохранить черновик. На диске нет места.']);
+  observer.disconnect();
+});
+
 test('copy recipients are visible even while their fields are collapsed', async () => {
   await openComposer();
   await button('Копия / скрытая').click();

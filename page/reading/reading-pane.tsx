@@ -63,14 +63,21 @@ export function ReadingPane() {
 }
 
 /**
- * Scrolls the letter where the browser doesn't: by Page keys while the toolbar has the focus, and by Space in the letter,
- * whose frame has the height of its text and so nothing to scroll.
+ * Scrolls the letter where the browser doesn't: with Space in the letter's frame, which is as tall as its text, and with the
+ * Page keys while the toolbar has the focus.
  */
 function scrollByKey(event: KeyboardEvent, scroller: HTMLElement | null): void {
-  const { key, target, ctrlKey, metaKey, altKey, shiftKey } = event;
-  if (!scroller || !(target instanceof Element) || ctrlKey || metaKey || altKey || shiftKey) return;
-  const pages = target.matches('iframe') ? { ' ': 1 }[key] : { PageDown: 1, PageUp: -1 }[key];
-  if (!pages || (key !== ' ' && scroller.contains(target))) return;
+  const { key, shiftKey, currentTarget } = event;
+  const target = event.target as Element;
+  // Keys pressed in an open menu arrive here, too.
+  if (!scroller || !currentTarget.contains(target)) return;
+  const isInToolbar = !scroller.contains(target);
+  let pages = 0;
+  if (key === ' ' && target.matches('iframe')) pages = shiftKey ? -1 : 1;
+  if (key === 'PageDown' && isInToolbar) pages = 1;
+  if (key === 'PageUp' && isInToolbar) pages = -1;
+  if (pages === 0) return;
   event.preventDefault();
-  scroller.scrollBy({ top: pages * 0.875 * scroller.clientHeight });
+  // The buttons below the letter cover the end of the pane.
+  scroller.scrollBy({ top: pages * 0.8 * scroller.clientHeight });
 }

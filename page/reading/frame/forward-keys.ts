@@ -17,6 +17,11 @@ export function forwardKeys(letter: Document, tell: Tell<FromFrame>, signal: Abo
 
 function isForLetter(event: KeyboardEvent, letter: Document): boolean {
   if (event.defaultPrevented || event.isComposing || !isLetterKey(event)) return false;
+  if (event.key === ' ') {
+    // Very tall letters scroll inside their frame, where the browser does it.
+    const { scrollHeight, clientHeight } = letter.documentElement;
+    return scrollHeight <= clientHeight;
+  }
   // With selected text, the arrows change the selection instead of opening another letter.
   return letter.getSelection()?.isCollapsed !== false;
 }

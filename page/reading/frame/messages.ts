@@ -44,7 +44,7 @@ export type FromFrame = {
   /** The distance of the first hit from the top of the frame. */
   hitPlace: number;
   link: string;
-  /** A key that leads to another letter. */
+  /** A key that leads to another letter or through this one. */
   letterKey: PressedKey;
   /** A key for the whole window. */
   pageKey: PressedKey;

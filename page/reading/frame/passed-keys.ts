@@ -4,7 +4,7 @@ import type { PressedKey } from './messages.ts';
 
 /** Returns whether a key leads to another letter or, as Space does, through this one. */
 export const isLetterKey = ({ key, ctrlKey, metaKey, altKey, shiftKey }: PressedKey) =>
-  !(ctrlKey || metaKey || altKey || shiftKey) && [' ', 'ArrowLeft', 'ArrowRight'].includes(key);
+  !(ctrlKey || metaKey || altKey) && (key === ' ' || (!shiftKey && /^Arrow(Left|Right)$/.test(key)));
 
 /** Returns whether a key is meant for the whole window. */
 export const isPageKey = ({ key, ctrlKey, metaKey }: PressedKey) =>
