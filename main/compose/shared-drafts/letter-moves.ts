@@ -222,23 +222,25 @@ export function createLetterMoves({ load, mutate, turns, attachments }: Omit<Dra
           await settle(session, draft, taken);
           return undefined;
         }
-        // In another mailbox it becomes another letter, which moves there next.
         const isElsewhere = there && there.connectionId !== place.connectionId;
-        const found = await bring(session, draft, isElsewhere ? undefined : place);
-        const { record } = found;
-        if (!record && !found.isOther && !isElsewhere) return undefined;
-        // If the sending is in doubt, the schedule keeps the letter, because only its list can tell the user.
-        const isOther = found.isOther || (item !== undefined && record?.state === 'uncertain');
-        const isKnown = record && there?.revision !== undefined && !item;
-        if (!record || isOther) {
-          if (isKnown && isOutdated(draft, record)) await forget(draft, there);
-          else await separate(draft, { isOther, record }, place.connectionId);
-        } else if (item && record.state === 'draft') await schedule(session, draft, item, record);
-        else await settle(session, draft, record);
+        const { isOther, record } = await bring(session, draft, isElsewhere ? undefined : place);
+        let refusal: SharedDraftError | undefined;
+        // If its sending is in doubt, a scheduled letter stays here, too: only the list of scheduled letters tells the user.
+        if (isOther || (item && record?.state === 'uncertain')) {
+          const isShownAsOne = record && there?.revision !== undefined && !item;
+          if (isShownAsOne && isOutdated(draft, record)) await forget(draft, there);
+          else await separate(draft, { isOther: true, record }, place.connectionId);
+          if (isShownAsOne) refusal = refusalOf(record);
+        } else if (item && record?.state === 'draft') await schedule(session, draft, item, record);
+        else if (record) await settle(session, draft, record);
+        // It has left its former mailbox. As a new letter it moves to the other one next.
+        else if (isElsewhere) await separate(draft, undefined, place.connectionId);
+        // The service takes no drafts of this computer for now.
+        else return undefined;
         // Text typed meanwhile follows at once, otherwise other devices would show an unfinished letter.
         const now = draftOf(await load(), draftId);
         if (now && now.updatedAt !== draft.updatedAt) return await this.move(session, draftId);
-        return isOther && isKnown ? refusalOf(record) : undefined;
+        return refusal;
       } catch (error) {
         if (item && FINAL_CODES.includes(errorCode(error) ?? '')) await giveBack(draft.id);
         throw error;
