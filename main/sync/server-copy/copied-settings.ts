@@ -25,12 +25,11 @@ export function copiedSettings(profile: ProfileDocument, copy: CopyContent, know
   const meeting = meet(here, there, known, (...value) => isCopied(...value) !== false);
   const { stored, ours, theirs } = meeting;
   const valueAt = (address: Address) => ours.met.get(address) ?? theirs.met.get(address);
-  const isMoving = (address: Address) => isCopied(address, valueAt(address)) === 'moving';
+  const isOnlyRead = (address: Address) => isCopied(address, valueAt(address)) === 'moving';
 
-  const outliving = Object.keys(known.remote).filter((address) =>
-    settingAt(address)?.outlivesDeletion?.(profile),
-  );
-  // What was last agreed on in another way gives way to a change. For these entries, that is a deletion.
+  const outlivesDeletion = (address: Address) => settingAt(address)?.outlivesDeletion?.(profile);
+  const outliving = Object.keys(known.remote).filter(outlivesDeletion);
+  // '' means that no entry was agreed on: who has deleted one of these gives way to who has changed it.
   const elsewhere = {
     ...profile.workspaceSync?.agreed?.local,
     ...Object.fromEntries(outliving.map((address) => [address, ''])),
@@ -42,12 +41,12 @@ export function copiedSettings(profile: ProfileDocument, copy: CopyContent, know
     plan(terms: Terms) {
       const { pull, push, open } = compare(terms);
       const after = meeting.after(here, pull);
-      const sent = push.filter(([address]) => !isMoving(address));
+      const sent = push.filter(([address]) => !isOnlyRead(address));
       const { mailboxes, mailSignatures, ...settings } = meeting.pushed(sent, after);
       return {
         pull,
         isPulled: !sameJson(after, here),
-        open: open.filter((address) => !isMoving(address)),
+        open: open.filter((address) => !isOnlyRead(address)),
         settings: {
           ...settings,
           ...(isRecord(mailSignatures) && {
@@ -66,14 +65,14 @@ export function copiedSettings(profile: ProfileDocument, copy: CopyContent, know
       return compare({ chosen: 'theirs' }).pull.filter(isAsked);
     },
     /** After a review, what the user was asked about and hasn't taken (`declined`) stays different. */
-    agreed(declined?: readonly Change[]): Agreement {
+    newAgreement(declined?: readonly Change[]): Agreement {
       const { open, pull } = declined ? compare({}) : { open: [], pull: [] };
       // While automatic sync is off, this includes what only others have changed or deleted.
       const sections = new Set(declined?.map(([address]) => sectionOf(address)));
       const isKept = ([address]: Change) => isLook(address) || sections.has(sectionOf(address));
       const kept = profile.sync?.auto ? [] : pull.filter(isKept);
       const settled = [...open, ...kept.map(([address]) => address)];
-      return meeting.agreed(known, { own: stored.met, theirs: theirs.met }, settled);
+      return meeting.newAgreement(known, { own: stored.met, theirs: theirs.met }, settled);
     },
   };
 }

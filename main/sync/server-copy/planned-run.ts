@@ -29,7 +29,7 @@ export type PlannedRun = {
   isSameLocal(profile: ProfileDocument): boolean;
   store(profile: ProfileDocument, carryMailbox: CarryMailbox): void;
   /** Returns the agreement once the service has the copy. `isStored`: the profile has taken over its part. */
-  agreed(profile: ProfileDocument, isStored: boolean): CopyAgreement;
+  newAgreement(profile: ProfileDocument, isStored: boolean): CopyAgreement;
 };
 
 /** Compares a profile with the server copy. */
@@ -81,11 +81,11 @@ export async function planRun(
       takeAccounts(target, accounts.pull, carryMailbox);
       travelling.store(target, pull);
     },
-    agreed(now, isStored) {
+    newAgreement(now, isStored) {
       const differing = [...accounts.open, ...unknown, ...(isStored ? [] : pulled)];
       return {
         accounts: agreedAccounts(known.accounts, now.accounts, next.accounts, differing),
-        settings: compared(now, next).agreed(),
+        settings: compared(now, next).newAgreement(),
       };
     },
   };

@@ -76,7 +76,7 @@ export function createSyncAttempt(context: AccountSyncContext) {
       const payload = await encryptedRemoteVault(run.next, session.vaultKey ?? '');
       // Recorded first, so that our own copy isn't mistaken for changes of another computer if the answer is lost.
       await mutateUnchanged((profile) => {
-        const next = { seal: payload.tag, ...run.agreed(profile, false) };
+        const next = { seal: payload.tag, ...run.newAgreement(profile, false) };
         profile.syncedCopy = { ...profile.syncedCopy, written: withWrite(profile.syncedCopy?.written, next) };
       });
       const body = { baseRevision: revision, payload };
@@ -92,7 +92,7 @@ export function createSyncAttempt(context: AccountSyncContext) {
       const countBefore = profile.accounts.length;
       run.store(profile, carryMailbox);
       pauseFirstArchive(profile, countBefore);
-      noteAgreement(profile, { revision, lineage }, run.agreed(profile, true));
+      noteAgreement(profile, { revision, lineage }, run.newAgreement(profile, true));
       Object.assign(profile.sync?.auto ?? {}, run.questions);
     });
     if (run.changesProfile) settingsChanged(run.sections);

@@ -200,7 +200,7 @@ function settlePull(profile: ProfileDocument, remote: PulledCopy, declined: read
   const open = accounts.filter((ours) => !isSameSignIn(ours, theirs.get(emailOf(ours)))).map(emailOf);
   noteAgreement(profile, remote, {
     accounts: agreedAccounts(syncedCopy?.agreed?.accounts ?? NOTHING, accounts, remote.accounts, open),
-    settings: copiedSettings(profile, remote, syncedCopy?.agreed?.settings).agreed(declined),
+    settings: copiedSettings(profile, remote, syncedCopy?.agreed?.settings).newAgreement(declined),
   });
 }
 

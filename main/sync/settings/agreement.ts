@@ -46,8 +46,9 @@ export function agreedIn({ local, remote }: Agreement, isIn: (address: Address) 
   return { local: only(local), remote: only(remote) };
 }
 
-/** What differs from the agreement is a change. So the agreement alone decides what a reset or a backup means. */
+/** After the service has lost data, this agreement decides who counts as having changed the values that differ now. */
 export function agreementAfter(event: SyncEvent, own: Hashes, theirs: Hashes): Agreement {
+  // After a reset the service has changed them, after a known backup this computer, and after an unknown one both.
   if (event === 'reset') return alike(own);
   return event === 'known' ? alike(theirs) : NOTHING;
 }

@@ -22,7 +22,7 @@ export type Differences = { pull: Change[]; push: Change[]; open: Address[] };
 export type Terms = {
   /** True at the first meeting: where both have a value, theirs wins. */
   isFirst?: boolean;
-  /** What was last agreed on by another way. If both sides have changed a value, the one that is still so gives way. */
+  /** The last agreement of the other way (server copy or shared document). Who still has that value hasn't changed it. */
   elsewhere?: Agreement['local'];
   /** The side that the user has chosen for every value that both have changed. */
   chosen?: 'own' | 'theirs' | undefined;
@@ -72,7 +72,7 @@ function unitsOf(differing: readonly Address[], { own, theirs, agreed }: Sides):
     else units.push({ place: address, parts: [address] });
   }
   if (entries.size === 0) return units;
-  // A field that both sides lack now may have been agreed on, which makes it a change.
+  // A field that neither side has now may have been agreed on. Who took it off an entry has changed that.
   const all = new Set(
     [own, theirs]
       .flatMap((side) => [...side.keys()])
@@ -110,7 +110,7 @@ function mergedOrder(address: Address, { own, theirs, agreed }: Sides): string |
   const [here, there] = [keysIn(own.get(address)), keysIn(theirs.get(address))];
   // Earlier versions agreed on one order of all rules.
   const before = agreed.remote[address] ?? agreed.remote[`${listOf(address)}\n`];
-  // Only the entries that all have tell who has moved one.
+  // Only entries that are in all three orders can show that ours has moved one.
   const then = keysIn(before).filter((key) => there.includes(key));
   return (isSameOrder(here, then) ? joined(there, here) : joined(here, there)).join(' ');
 }

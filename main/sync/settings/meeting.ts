@@ -75,7 +75,7 @@ export function meet(
       theirs: next === there ? theirs.met : met(valuesIn(next)),
     }),
     /** `settled`: the user has decided there. What still has no room stays different. */
-    agreed: (agreed: Agreement, { own, theirs }: Both, settled: readonly Address[] = []): Agreement =>
+    newAgreement: (agreed: Agreement, { own, theirs }: Both, settled: readonly Address[] = []): Agreement =>
       agreedOn(agreed, own, theirs, isMetAt, settled),
   };
 }

@@ -34,8 +34,8 @@ export function movedFromCopy(
   const inDocument = (address: Address) => addressOf(renamed(stepsOf(address), connections));
   return {
     copied,
-    /** What was agreed on about an earlier connection of a mailbox doesn't count for the new one. */
-    agreed(former: Agreement, own: Values): Agreement {
+    /** Adds what was deleted since. What was agreed on about an earlier connection of a mailbox doesn't count any more. */
+    addedTo(former: Agreement, own: Values): Agreement {
       const isNew = (address: Address) => {
         const id = connections.get(mailboxOf(address, own.get(address)) ?? '');
         return id !== undefined && !workspaceSync?.mailboxes?.includes(id);

@@ -57,7 +57,7 @@ export function planMerge(
   const isSetBack = event !== undefined && !isReset;
   const agreed = event
     ? agreementAfter(event, hashesOf(ours.met), hashesOf(theirs.met))
-    : moved.agreed(former, ours.met);
+    : moved.addedTo(former, ours.met);
   const compare = (side?: ChosenSide) =>
     meeting.compare(agreed, {
       isFirst: !record?.agreed,
@@ -85,7 +85,7 @@ export function planMerge(
 
   const agreement: SharedSettingsRecord = {
     ownerId: userId,
-    agreed: meeting.agreed(agreed, outcome, settled),
+    agreed: meeting.newAgreement(agreed, outcome, settled),
     mailboxes: [...new Set([...((!isReset && record?.mailboxes) || []), ...connections.values()])],
     revision: changesDocument ? revision + 1 : revision,
     ...(next.lineage !== undefined && { lineage: readLineage(next.lineage) }),
@@ -99,7 +99,10 @@ export function planMerge(
     changesProfile,
     changesDocument,
     isSettled: !changesDocument && !changesProfile && sameJson(record, agreement),
-    write: () => ({ mark, agreed: meeting.agreed(agreed, { own: stored.met, theirs: outcome.theirs }) }),
+    write: () => ({
+      mark,
+      agreed: meeting.newAgreement(agreed, { own: stored.met, theirs: outcome.theirs }),
+    }),
     store,
   };
 }
