@@ -5,13 +5,13 @@ import { sameJson, stableJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { eventSince, readLineage, withNext, withWrite } from '../lineage.ts';
 import { changeWithoutPublishing } from '../server-copy/unpublished-changes.ts';
-import { agreementAfter, hashesOf } from '../settings/agreement.ts';
-import type { Differences } from '../settings/compare.ts';
+import { type Agreement, agreementAfter, hashesOf } from '../settings/agreement.ts';
+import type { Differences, Terms } from '../settings/compare.ts';
 import { meet } from '../settings/meeting.ts';
 import { type ChosenSide, SharedSettingsConflict } from '../settings/settings-conflict.ts';
 import { changeSettings, isSharedAlike, renamed, settingsOf, valuesOf } from '../settings/stored-settings.ts';
 import { labelsOf } from '../settings/synced-settings.ts';
-import { type Address, isUnder, type Values } from '../settings/values.ts';
+import { type Address, isUnder } from '../settings/values.ts';
 import { connectionsOf, travelsInDocument } from '../settings/ways.ts';
 import { lastAgreement, movedFromCopy } from './last-agreement.ts';
 import type { SharedDocument } from './sealed-settings.ts';
@@ -23,50 +23,46 @@ export type Resolution = { side: ChosenSide; fingerprint: string };
 
 export type MergePlan = {
   conflict: SharedSettingsConflict | undefined;
+  /** The document and this computer's record of it, after the plan is carried out. */
   next: SharedDocument;
-  /** The agreement after the plan is carried out. */
   record: SharedSettingsRecord;
   changesProfile: boolean;
   changesDocument: boolean;
   isSettled: boolean;
-  /** Stored before the document is sent. */
+  /** Stored before the document is sent, while the profile still has its former settings. */
   write(): UnansweredWrites['writes'][number];
   store(profile: ProfileDocument): void;
 };
 
+/** Compares a profile with the document, and plans what both and the record will have then. */
 export function planMerge(
   profile: ProfileDocument,
   { revision, document }: FetchedDocument,
   resolution?: Resolution,
 ): MergePlan {
-  const { sync, workspaceSync: record } = profile;
+  const { sync, workspaceSync: last } = profile;
   const { userId = '', dataGeneration } = sync ?? {};
-  if (record && record.ownerId !== userId) throw new SharedSettingsConflict();
+  if (last && last.ownerId !== userId) throw new SharedSettingsConflict();
   const lineage = readLineage(document.lineage);
-  // A computer that has never shared settings contributes its own, even after a reset.
-  const event = eventSince(record, { revision, lineage, dataGeneration });
+  // Undefined if this computer has never shared settings: it contributes its own, even after a reset.
+  const event = eventSince(last, { revision, lineage, dataGeneration });
   const isReset = event === 'reset';
+  const isRestored = event !== undefined && !isReset;
   // In the document mailboxes have the ids of their connections.
   const connections = connectionsOf(profile, isReset);
   const there = fromDocument(document, connections);
   const former = lastAgreement(profile, there, lineage);
-  const meeting = meet(settingsOf(profile), there, former, travelsInDocument(connections));
-  const { stored, ours, theirs } = meeting;
   const moved = movedFromCopy(profile, connections, there);
 
-  const isSetBack = event !== undefined && !isReset;
+  const meeting = meet(settingsOf(profile), there, former, travelsInDocument(connections));
+  const { stored, ours, theirs } = meeting;
   const agreed = event
     ? agreementAfter(event, hashesOf(ours.met), hashesOf(theirs.met))
     : moved.addedTo(former, ours.met);
-  const compare = (side?: ChosenSide) =>
-    meeting.compare(agreed, {
-      isFirst: !record?.agreed,
-      elsewhere: isSetBack ? {} : moved.copied,
-      chosen: side && (side === 'windows' ? 'own' : 'theirs'),
-    });
-  const { found, conflict, settled } = settleConflict(compare, [ours.met, theirs.met], resolution);
+  const terms = { isFirst: !last?.agreed, elsewhere: isRestored ? {} : moved.copied };
+  const { found, conflict, settled } = compareSides(meeting, agreed, terms, resolution);
   // Storing an agreement now would make the rest of the older document look like changes.
-  if (conflict && isSetBack) throw conflict;
+  if (conflict && isRestored) throw conflict;
 
   const store = (target: ProfileDocument) =>
     changeSettings(target, (settings) => meeting.after(settings, found.pull));
@@ -83,10 +79,10 @@ export function planMerge(
   const mark = hash('sha256', stableJson([revision, next])).slice(0, 16);
   if (changesDocument) next.lineage = withNext(lineage, mark);
 
-  const agreement: SharedSettingsRecord = {
+  const record: SharedSettingsRecord = {
     ownerId: userId,
     agreed: meeting.newAgreement(agreed, outcome, settled),
-    mailboxes: [...new Set([...((!isReset && record?.mailboxes) || []), ...connections.values()])],
+    mailboxes: [...new Set([...((!isReset && last?.mailboxes) || []), ...connections.values()])],
     revision: changesDocument ? revision + 1 : revision,
     ...(next.lineage !== undefined && { lineage: readLineage(next.lineage) }),
     ...(dataGeneration !== undefined && { dataGeneration }),
@@ -95,14 +91,11 @@ export function planMerge(
   return {
     conflict,
     next,
-    record: agreement,
+    record,
     changesProfile,
     changesDocument,
-    isSettled: !changesDocument && !changesProfile && sameJson(record, agreement),
-    write: () => ({
-      mark,
-      agreed: meeting.newAgreement(agreed, { own: stored.met, theirs: outcome.theirs }),
-    }),
+    isSettled: !changesDocument && !changesProfile && sameJson(last, record),
+    write: () => ({ mark, agreed: meeting.newAgreement(agreed, { ...outcome, own: stored.met }) }),
     store,
   };
 }
@@ -123,21 +116,23 @@ function toDocument(
   return renamed({ ...others, signatures: sameJson(next, before) ? next : changed() }, connections);
 }
 
-/** Applies the user's choice if it is for this conflict. */
-function settleConflict(
-  compare: (side?: ChosenSide) => Differences,
-  sides: readonly Values[],
+/** Finds the changes of both sides. Applies the user's choice if it is for this conflict. */
+function compareSides(
+  { compare, ours, theirs }: ReturnType<typeof meet>,
+  agreed: Agreement,
+  terms: Terms,
   resolution: Resolution | undefined,
 ): { found: Differences; conflict?: SharedSettingsConflict; settled?: Address[] } {
-  const found = compare();
+  const found = compare(agreed, terms);
   if (found.open.length === 0) return { found };
-  const versions = sides.map((side) =>
-    [...side].filter(([address]) => found.open.some((entry) => isUnder(entry, address))),
+  const versions = [ours.met, theirs.met].map((side) =>
+    [...side].filter(([address]) => found.open.some((place) => isUnder(place, address))),
   );
   const fingerprint = hash('sha256', stableJson([found.open, versions]));
-  if (resolution?.fingerprint === fingerprint)
-    return { found: compare(resolution.side), settled: found.open };
-  return { found, conflict: new SharedSettingsConflict(fingerprint, labelsOf(found.open)) };
+  if (resolution?.fingerprint !== fingerprint)
+    return { found, conflict: new SharedSettingsConflict(fingerprint, labelsOf(found.open)) };
+  const chosen = resolution.side === 'windows' ? 'own' : 'theirs';
+  return { found: compare(agreed, { ...terms, chosen }), settled: found.open };
 }
 
 /** Stores the result of a plan. Returns false if the profile has changed; the next plan recognises the write. */
