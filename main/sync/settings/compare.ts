@@ -9,6 +9,7 @@ import {
   isUnder,
   keysIn,
   listOf,
+  type OrderAddress,
   UNREAD,
   type Values,
 } from './values.ts';
@@ -105,7 +106,7 @@ function winnerOf(
 }
 
 /** Returns the new order of a list, or undefined if both sides have the same. Theirs counts unless ours has moved an entry. */
-function mergedOrder(address: Address, { own, theirs, agreed }: Sides): string | undefined {
+function mergedOrder(address: OrderAddress, { own, theirs, agreed }: Sides): string | undefined {
   if (own.get(address) === theirs.get(address)) return undefined;
   const [here, there] = [keysIn(own.get(address)), keysIn(theirs.get(address))];
   // Earlier versions agreed on one order of all rules.

@@ -19,20 +19,22 @@ export const isUnder = (around: Address, address: Address) =>
   address.startsWith(around) && (address.length === around.length || address[around.length] === '\n');
 
 /**
- * The step from a list to its order, which is the keys of the entries. Those of a mailbox are one step further: the steps
- * `mailRules`, '' and a mailbox lead to the order of its rules.
+ * The address of a list's order, which is a value of its own: the keys of the entries. Entries of a mailbox, such as the
+ * rules for its letters, have a separate order, whose address ends with the mailbox.
  */
-const ORDER = '';
+export type OrderAddress = `${Address}\n` | `${Address}\n\n${string}`;
+const orderAddress = (list: Address, mailbox: string): OrderAddress =>
+  mailbox ? `${list}\n\n${mailbox}` : `${list}\n`;
+export const isOrder = (address: Address): address is OrderAddress =>
+  address.endsWith('\n') || address.includes('\n\n');
+export const listOf = (order: OrderAddress): Address => order.replace(/\n(\n.*)?$/, '');
 const mailboxIn = (entry: unknown) =>
   isRecord(entry) && isIdentifier(entry.accountId) ? entry.accountId : '';
-export const isOrder = (address: Address) => address.endsWith('\n') || address.includes('\n\n');
-/** Returns the list that an order belongs to. */
-export const listOf = (order: Address): Address => order.replace(/\n(\n.*)?$/, '');
 export const keysIn = (order: unknown) => (typeof order === 'string' && order ? order.split(' ') : []);
 
 const inside = (at: Address, key: string): Address => (at ? `${at}\n${key}` : key);
 
-/** `key` is undefined for an entry that nobody can name. */
+/** An entry without a readable key comes from another version, and stays as it is. */
 type Entry = [key: string | undefined, stored: unknown];
 const entriesIn = ({ keyOf }: Box, stored: unknown): Entry[] | undefined => {
   if (keyOf) return Array.isArray(stored) ? stored.map((entry) => [keyOf(entry), entry]) : undefined;
@@ -48,8 +50,8 @@ const isWhole = (form: Form, stored: unknown) =>
 export const readValues = (form: Form, stored: unknown): Values => new Map(valuesAt('', form, stored));
 
 /**
- * Throws if it can't read the stored value. Around it, only this part is `UNREAD`, such as the colour of a folder. But an entry
- * that needs certain fields is `UNREAD` as a whole, such as a group with a colour of another version.
+ * Throws if it can't read the stored value. In a record or list only this value is `UNREAD` then, such as a folder's colour.
+ * But an entry that needs certain fields is `UNREAD` as a whole, such as a group with a colour of another version.
  */
 function valuesAt(at: Address, form: Form, stored: unknown): Change[] {
   if (typeof form === 'function') {
@@ -73,13 +75,11 @@ function valuesAt(at: Address, form: Form, stored: unknown): Change[] {
     }
   });
   const ordered = Map.groupBy(form.isOrdered ? seen.keys() : [], (key) => mailboxIn(seen.get(key)));
-  for (const [mailbox, keys] of ordered) {
-    values.push([addressOf([at, ORDER, ...(mailbox ? [mailbox] : [])]), keys.join(' ')]);
-  }
+  for (const [mailbox, keys] of ordered) values.push([orderAddress(at, mailbox), keys.join(' ')]);
   return values;
 }
 
-/** A change inside a record or list. */
+/** A change inside a record or list, with its path from there. */
 type Step = readonly [steps: readonly string[], value: unknown];
 const isRemoval = (changes: readonly Step[]) => changes.every(([, value]) => value === undefined);
 
@@ -112,7 +112,7 @@ function changed(
   const next = changedEntries(at, form, entries, changes, full);
   if (!form.isFull?.(next, before)) return next;
   full.add(at);
-  // Everything else that fits is still stored. Removals come first, because they make room.
+  // Together they have no room, so each entry is tried alone, removals first. A record has its entries one step deeper.
   const parts = Map.groupBy(changes, ([steps]) => addressOf(steps.slice(0, form.keyOf ? 1 : 2)));
   const inTurn = [...parts.values()].sort((one, other) => Number(isRemoval(other)) - Number(isRemoval(one)));
   return inTurn.length === 1
@@ -130,7 +130,8 @@ function changedEntries(
   let next = new Map<string | number, unknown>();
   for (const [index, [key = index, entry]] of entries.entries()) if (!next.has(key)) next.set(key, entry);
   for (const [key, parts] of Map.groupBy(changes, ([[key = '']]) => key)) {
-    if (key === ORDER) {
+    // Only the address of an order has an empty step.
+    if (key === '') {
       for (const [[, mailbox = ''], order] of parts) {
         const keys = keysIn(order).filter((key) => mailboxIn(next.get(key)) === mailbox);
         next = new Map(sorted([...next.keys()], keys).map((key) => [key, next.get(key)]));
@@ -144,7 +145,7 @@ function changedEntries(
     const value = changed(inside(at, key), inner, former, deeper, full);
     const entry = value === undefined ? usualAt(form, key) : value;
     if (entry === undefined) next.delete(key);
-    // A new member of a group that isn't there has no place.
+    // A field of an entry that isn't there has no place, such as the colour of a deleted group.
     else if (isWhole(inner, entry)) next.set(key, entry);
   }
   return form.keyOf ? [...next.values()] : Object.fromEntries(next);
