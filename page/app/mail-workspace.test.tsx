@@ -357,6 +357,9 @@ test('letters just read stay in the list of unread ones for keys, menu and selec
   await refresh();
   await userEvent.keyboard('{ArrowUp}');
   await expect.element(readRow(4)).toHaveFocus();
+  await userEvent.keyboard('=');
+  await expect.element(page.getByText('Выбрано 4 письма')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
 
   await userEvent.keyboard('{Shift>}{F10}{/Shift}');
   await refresh();

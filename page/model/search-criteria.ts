@@ -59,8 +59,8 @@ export function savedSearchOptions(criteria: LooseSearchCriteria): SearchOptions
 }
 
 /**
- * The request for these criteria. The last 7 days are counted in UTC. They have no end, because where it is past midnight already
- * the newest letters would be missing.
+ * The request for these criteria. The last 7 days are counted in UTC and have no end: east of Greenwich the newest letters
+ * of a day that has just begun would be missing.
  */
 export function buildListQuery(criteria: LooseSearchCriteria, now = new Date()): MailListQuery {
   const { folder, from, since, until, attachmentsOnly, recentDays, ...rest } =

@@ -39,9 +39,9 @@ export function createSenderSelection(workspace: WorkspaceBase) {
     try {
       const found = await collectSenderMessages(workspace.mail, listQuery, address, walk.signal);
       if (get().selection !== pending) return;
-      // A letter that was just read stays in a list of unread ones, where the server no longer finds it.
+      // A list of unread letters also shows those that were just read, and the server no longer finds them.
       const listed = view().messages.filter(({ from }) => from.address.trim().toLowerCase() === address);
-      const all = mergeMessageSummaries(found.messages, listed);
+      const all = mergeMessageSummaries(listed, found.messages);
       const kept = spansFolders ? collapseEmailCopies(all) : all;
       const messages = new Map(kept.map((candidate) => [selectionKey(candidate, spansFolders), candidate]));
       set({
