@@ -11,11 +11,23 @@ import { mailFrame, shownLetter, shownText } from '../testing/shown-letter.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
 
 const messages = [3, 2, 1].map((uid) => listedMessage(uid));
+const sixty = Array.from({ length: 60 }, (_, index) => listedMessage(60 - index));
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const row = (uid: number) => button(new RegExp(`Письмо ${uid}$`));
 
 async function open(bridge: Partial<DesktopBridge> = {}, listed = messages): Promise<void> {
   await openProgram(listed, bridge);
+}
+
+/** Opens the program on these letters. The returned function tells it that there are more. */
+async function openWithNews(listed: MessageSummary[]): Promise<() => void> {
+  let tell = () => {};
+  const onAccountsChanged: DesktopBridge['onAccountsChanged'] = (listener) => {
+    tell = listener;
+    return () => {};
+  };
+  await open({ onAccountsChanged }, listed);
+  return () => tell();
 }
 
 test('reading, searching and settings work by keyboard and with a screen reader', async () => {
@@ -413,6 +425,28 @@ test('a new letter neither moves rows under the pointer nor joins a selection be
   await expect.element(page.getByText('Выбрано: 3')).toBeVisible();
 });
 
+test.each([
+  { width: 640, further: 0, leave: 'Вернуться к списку' },
+  { width: 1440, further: 4, leave: 'В архив' },
+])('with the mouse, $leave leaves the list where it was scrolled to', async ({ width, further, leave }) => {
+  await page.viewport(width, 900);
+  await open({ moveMessage: async () => ({ ok: true, destination: 'Archive' }) }, sixty);
+  document.querySelector<HTMLElement>('.workspace-shell')?.style.setProperty('height', '900px');
+  const scroll = (times: number) =>
+    userEvent.wheel(page.getByRole('region', { name: 'Список писем' }), { delta: { y: 300 }, times });
+  await scroll(6);
+  await row(35).click();
+  await expect.poll(shownText).toContain('Письмо 35 целиком');
+  if (further) await scroll(further);
+  const top = () =>
+    document.querySelector(`[aria-label$="${35 - 3 * further}"]`)?.getBoundingClientRect().top;
+  await expect.poll(top).toBeLessThan(850);
+  const before = top();
+  await button(leave).click();
+  await expect.poll(() => document.activeElement?.className).toBe('message-row-open');
+  expect(top()).toBeCloseTo(before ?? 0, 0);
+});
+
 test('a letter that has just lost its star is no longer counted, although it stays under the pointer', async () => {
   await page.viewport(1440, 900);
   const starred = messages.map((message) => ({ ...message, starred: true }));
@@ -447,10 +481,7 @@ test('a letter opened from a notification during a search stays open', async () 
 
 test("closing a dialog doesn't scroll the list back to the open letter", async () => {
   await page.viewport(1440, 900);
-  await open(
-    {},
-    Array.from({ length: 60 }, (_, index) => listedMessage(60 - index)),
-  );
+  await open({}, sixty);
   document.querySelector<HTMLElement>('.workspace-shell')?.style.setProperty('height', '900px');
   await row(60).click();
   await expect.poll(shownText).toContain('Письмо 60 целиком');
@@ -468,10 +499,7 @@ test("closing a dialog doesn't scroll the list back to the open letter", async (
 
 test('switching to the compact list and back keeps the scroll position', async () => {
   await page.viewport(1440, 900);
-  await open(
-    {},
-    Array.from({ length: 60 }, (_, index) => listedMessage(60 - index)),
-  );
+  await open({}, sixty);
   await expect.element(row(60)).toBeVisible();
   document.querySelector<HTMLElement>('.workspace-shell')?.style.setProperty('height', '900px');
   const list = document.querySelector('.message-list') as HTMLElement;
@@ -491,17 +519,8 @@ test('switching to the compact list and back keeps the scroll position', async (
 
 test('letters that arrive above a scrolled list leave the visible rows in place', async () => {
   await page.viewport(1440, 900);
-  const listed = Array.from({ length: 60 }, (_, index) => listedMessage(60 - index));
-  let arrive = () => {};
-  await open(
-    {
-      onAccountsChanged: (listener) => {
-        arrive = listener;
-        return () => {};
-      },
-    },
-    listed,
-  );
+  const listed = [...sixty];
+  const arrive = await openWithNews(listed);
   await expect.element(row(60)).toBeVisible();
   document.querySelector<HTMLElement>('.workspace-shell')?.style.setProperty('height', '900px');
   await userEvent.wheel(page.getByRole('region', { name: 'Список писем' }), { delta: { y: 300 }, times: 6 });
@@ -516,21 +535,29 @@ test('letters that arrive above a scrolled list leave the visible rows in place'
   }
 });
 
+test('the heading of a group that is being clicked stays in place when another group moves to the top', async () => {
+  await page.viewport(1440, 900);
+  const from = (name: string) => ({ from: { name, address: `${name}@example.com` } });
+  const listed = [listedMessage(2, from('Анна')), listedMessage(1, from('Борис'))];
+  const arrive = await openWithNews(listed);
+  await button('По отправителям').click();
+  const anna = button(/^Анна, /);
+  const { top } = anna.element().getBoundingClientRect();
+  anna.element().dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  listed.unshift(listedMessage(3, from('Вера')));
+  arrive();
+  await expect.element(page.getByText('3 письма')).toBeVisible();
+  expect(anna.element().getBoundingClientRect().top).toBe(top);
+  document.body.dispatchEvent(new PointerEvent('pointerup', { bubbles: true }));
+  await expect.element(button(/^Вера, /)).toBeVisible();
+});
+
 test('a group that gets a letter moves to the top without taking the list along', async () => {
   await page.viewport(1440, 900);
   const from = (name: string) => ({ from: { name, address: `${name}@example.com` } });
   const listed = Array.from({ length: 30 }, (_, index) => listedMessage(60 - index, from('Анна')));
   for (let uid = 30; uid > 0; uid--) listed.push(listedMessage(uid, from(`Борис ${uid}`)));
-  let arrive = () => {};
-  await open(
-    {
-      onAccountsChanged: (listener) => {
-        arrive = listener;
-        return () => {};
-      },
-    },
-    listed,
-  );
+  const arrive = await openWithNews(listed);
   document.querySelector<HTMLElement>('.workspace-shell')?.style.setProperty('height', '900px');
   await button('По отправителям').click();
   await button(/^Анна, /).click();
