@@ -425,6 +425,32 @@ test('a new letter neither moves rows under the pointer nor joins a selection be
   await expect.element(page.getByText('Выбрано: 3')).toBeVisible();
 });
 
+test('a line above the list moves neither the row that is being clicked nor a list that is scrolled', async () => {
+  await page.viewport(1440, 900);
+  const answer = Promise.withResolvers<never>();
+  await open({ readMessage: () => answer.promise }, sixty);
+  document.querySelector<HTMLElement>('.workspace-shell')?.style.setProperty('height', '900px');
+  const top = (uid: number) => Math.round(row(uid).element().getBoundingClientRect().top);
+  const pointer = (type: string, target: Element) =>
+    target.dispatchEvent(new PointerEvent(type, { bubbles: true }));
+  await row(60).click();
+  const before = top(60);
+  pointer('pointerdown', row(60).element());
+  answer.reject(new Error('Письмо не найдено.'));
+  await expect.poll(shownText).toContain('Текст');
+  expect(top(60)).toBe(before);
+  pointer('pointerup', document.body);
+  const line = page.getByText('Письмо не найдено.');
+  await expect.element(line).toBeVisible();
+
+  await userEvent.wheel(page.getByRole('region', { name: 'Список писем' }), { delta: { y: 300 }, times: 6 });
+  await expect.element(row(35)).toBeInViewport();
+  const scrolled = top(35);
+  await button('Закрыть').click();
+  await expect.element(line).not.toBeInTheDocument();
+  expect(top(35)).toBe(scrolled);
+});
+
 test.each([
   { width: 640, further: 0, leave: 'Вернуться к списку' },
   { width: 1440, further: 4, leave: 'В архив' },

@@ -6,16 +6,16 @@ const CLICKED_MS = 2_000;
 const AIMING_MS = 700;
 const MODIFIERS = ['Control', 'Shift', 'Alt', 'Meta'];
 
-/** Groups follow their newest letters, so their headings move with the rows. */
-const isRow = (target: EventTarget | null) =>
-  target instanceof Element && target.closest('[data-message], .message-group > button') !== null;
+const ROWS = '[data-message], .message-group > button, .draft-row';
+const isRow = (target: EventTarget | null) => target instanceof Element && target.closest(ROWS) !== null;
 
 /**
  * Keeps rows in place under a pointer that is about to click or has just clicked. The held rows are part of the state, so
- * that actions refer to the rows that are shown.
+ * that actions refer to the rows that are shown. While there are held rows, the lines above the list don't change either.
  */
 export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, signal: AbortSignal): void {
-  let shown = view();
+  const loadedList = () => (get().feed.loading ? undefined : view());
+  let shown = loadedList();
   let isPressed = false;
   let steadyUntil = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -80,15 +80,12 @@ export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, sig
   );
 
   const unsubscribe = subscribe(() => {
-    const { heldRows, feed } = get();
-    const { signature, messages } = view();
-    // Only changes within the same loaded list can move rows.
-    const isSameList = signature === shown.signature && !feed.loading && shown.messages.length > 0;
     const isSteady = isPressed || steadyUntil > 0;
-    if (isSameList && isSteady && messages !== shown.messages && !heldRows) {
-      set({ heldRows: { view: signature, messages: shown.messages } });
+    // Rows are held only within the same list.
+    if (isSteady && !get().heldRows && shown && shown.signature === loadedList()?.signature) {
+      set({ heldRows: { view: shown.signature, messages: shown.messages } });
     }
-    shown = view();
+    shown = loadedList();
   });
   signal.addEventListener('abort', () => {
     clearTimeout(timer);

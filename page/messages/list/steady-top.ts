@@ -2,8 +2,8 @@ import { useLayoutEffect, useRef } from 'react';
 import { LANDMARKS } from '../../workspace/landmarks.ts';
 
 /**
- * Keeps the visible rows in place when this value changes, with which the rows get another height or order. When letters
- * only come or go above the visible ones, the browser does so by itself.
+ * Keeps the visible rows in place when this value changes, with which the rows get another height or order, or the whole
+ * list another place. When letters only come or go above the visible ones, the browser does so by itself.
  */
 export function useSteadyTop(look: unknown): void {
   const shown = useRef(look);
@@ -12,26 +12,25 @@ export function useSteadyTop(look: unknown): void {
   useLayoutEffect(() => {
     shown.current = look;
     if (!before) return;
-    const { list, scrolled, rows } = before;
+    const { list, rows } = before;
     const drawn = rows.filter(({ row }) => row.isConnected);
     const risen = drawn.filter(hasRisen);
     // A group that has moved up takes the list along only if most of the visible rows are its own.
     const [first] = risen.length > drawn.length / 2 ? risen : drawn.filter((row) => !risen.includes(row));
-    if (first) list.scrollTop = scrolled + placeIn(list, first.row) - first.place;
+    if (first) list.scrollTop += topOf(first.row) - first.top;
   });
 }
 
 function visibleRows() {
   const list = document.getElementById(LANDMARKS.list);
   if (!list?.scrollTop) return undefined;
-  const { scrollTop: scrolled, clientHeight } = list;
-  const drawn = Array.from(list.querySelectorAll('[data-message], .message-group'), (row) => ({
+  const { top: start, bottom: end } = list.getBoundingClientRect();
+  const drawn = Array.from(list.querySelectorAll('[data-message], .message-group, .draft-row'), (row) => ({
     row,
-    place: placeIn(list, row),
+    top: topOf(row),
     groupAbove: row.closest('.message-group')?.previousElementSibling,
   }));
-  const rows = drawn.filter(({ place }) => place >= scrolled && place < scrolled + clientHeight);
-  return { list, scrolled, rows };
+  return { list, rows: drawn.filter(({ top }) => top >= start && top < end) };
 }
 
 /** Whether the group of a row has passed the one that stood above it. */
@@ -40,6 +39,4 @@ function hasRisen({ row, groupAbove }: { row: Element; groupAbove: Element | nul
   return Boolean(row.compareDocumentPosition(groupAbove) & Node.DOCUMENT_POSITION_FOLLOWING);
 }
 
-/** The distance of a row from the beginning of the list, which may be out of sight. */
-const placeIn = (list: Element, row: Element) =>
-  row.getBoundingClientRect().top - list.getBoundingClientRect().top + list.scrollTop;
+const topOf = (row: Element) => row.getBoundingClientRect().top;
