@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useRef } from 'react';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { focusHome, isHidden, topDialog } from '../kit/hands/focus.ts';
 import { focusedControl } from '../kit/hands/kept-focus.ts';
-import { focusMessage, focusNear } from '../messages/list/row-focus.ts';
+import { focusMessage, focusNear, followReading } from '../messages/list/row-focus.ts';
 import { selectedAccountFolders } from '../model/known-folders.ts';
 import { letterKey, messageKey } from '../model/message-keys.ts';
 import { focusReader } from '../workspace/landmarks.ts';
@@ -43,8 +43,11 @@ export function FocusKeeper() {
     else focusHome();
   });
   const openKey = openMessage && letterKey(openMessage);
+  const lastOpen = useRef<string>(undefined);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only another letter is another place
   useLayoutEffect(() => {
+    const before = lastOpen.current;
+    lastOpen.current = openMessage && messageKey(openMessage);
     if (!openMessage) return;
     const key = messageKey(openMessage);
     place.current = { key, messages: workspace.view().messages };
@@ -52,6 +55,7 @@ export function FocusKeeper() {
     const row = document.activeElement?.closest<HTMLElement>('[data-message]');
     if (isHidden(row)) focusReader();
     else if (row && row.dataset.message !== key) focusMessage(key);
+    else if (!row && before) followReading(before, key);
   }, [openKey]);
   return null;
 }

@@ -473,6 +473,20 @@ test.each([
   expect(top()).toBeCloseTo(before ?? 0, 0);
 });
 
+test('a letter just read is in sight when the user returns to the list after going on in the reader', async () => {
+  await page.viewport(640, 900);
+  await open({}, sixty);
+  document.querySelector<HTMLElement>('.workspace-shell')?.style.setProperty('height', '900px');
+  await row(54).click();
+  for (const uid of [53, 52, 51]) {
+    await button('Следующее письмо').click();
+    await expect.poll(shownText).toContain(`Письмо ${uid} целиком`);
+  }
+  await button('Вернуться к списку').click();
+  await expect.element(row(51)).toHaveFocus();
+  await expect.element(row(51)).toBeInViewport({ ratio: 0.9 });
+});
+
 test('a letter that has just lost its star is no longer counted, although it stays under the pointer', async () => {
   await page.viewport(1440, 900);
   const starred = messages.map((message) => ({ ...message, starred: true }));

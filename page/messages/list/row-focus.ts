@@ -92,6 +92,15 @@ export function focusMessage(key: string, frames = 0): void {
   else if (frames > 0) requestAnimationFrame(() => focusMessage(key, frames - 1));
 }
 
+/** The list goes along when the reader goes on to another letter, unless the user has scrolled away from the last one. */
+export function followReading(from: string, to: string): void {
+  const rows = rowsByMessage();
+  const list = document.getElementById(LANDMARKS.list)?.getBoundingClientRect();
+  const last = rows.get(from)?.getBoundingClientRect();
+  const isInSight = list && last && last.bottom > list.top && last.top < list.bottom;
+  if (isInSight) rows.get(to)?.scrollIntoView({ block: 'nearest' });
+}
+
 export function focusRow(row: HTMLElement): void {
   row.focus({ preventScroll: true });
   row.scrollIntoView({ block: 'nearest' });
