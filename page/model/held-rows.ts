@@ -19,7 +19,7 @@ export function withHeldRows(
   replaced: ReadonlyMap<string, MessageSummary>,
   held: HeldRows | undefined,
 ): OpenMessage[] {
-  if (!held) return messages;
+  if (!held || held.messages === messages) return messages;
   const byKey = new Map(listed.map((message) => [messageKey(message), message]));
   const rows = held.messages.map((message) => {
     const place = replaced.get(messageKey(message)) ?? message;

@@ -68,21 +68,16 @@ function rowNear(key: string, messages: readonly MessageSummary[]): HTMLElement 
   return rows.get(shown)?.querySelector<HTMLElement>(ROWS) ?? undefined;
 }
 
-/** Focuses the row nearest to a message. A list that was covered by a letter is drawn only some frames later. */
-export function focusNear(key: string, messages: readonly MessageSummary[], frames = 20): void {
+/** Focuses the row nearest to a message. */
+export function focusNear(key: string, messages: readonly MessageSummary[]): void {
   const row = rowNear(key, messages);
-  if (row && !isHidden(row)) {
-    row.focus({ preventScroll: true });
-    // Who uses the mouse may have scrolled the list on, and wants it to stay there.
-    if (row.matches(':focus-visible')) row.scrollIntoView({ block: 'nearest' });
+  if (!row || isHidden(row)) {
+    focusHome();
     return;
   }
-  focusHome();
-  const home = document.activeElement;
-  if (frames === 0 || !document.querySelector('.message-section:empty')) return;
-  requestAnimationFrame(() => {
-    if (document.activeElement === home) focusNear(key, messages, frames - 1);
-  });
+  row.focus({ preventScroll: true });
+  // Who uses the mouse may have scrolled the list on, and wants it to stay there.
+  if (row.matches(':focus-visible')) row.scrollIntoView({ block: 'nearest' });
 }
 
 /** Focuses the row of a message. A row that was just added is drawn only some frames later. */
