@@ -1,17 +1,17 @@
 import { randomUUID } from 'node:crypto';
 import { MAX_EVENT_COUNT } from './calendar-events.ts';
-import { fieldsOf, isHeldBy, updated } from './event-parts.ts';
+import { hasEdits, partHashes, updated } from './event-parts.ts';
 import { isLater, isNewerVersion, namesInSeries } from './event-versions.ts';
 import type { CoveredTime, EventSource, ImportedEvent, ParsedCalendar } from './ics/parse-calendar.ts';
 import { withOwnUids } from './shared-uids.ts';
 import { isReadableEvent, type StoredEvent } from './stored-event.ts';
 
 type Target = {
-  /** Edited in place. */
+  /** Edited in place. Other programs write here too, so entries can be unreadable, even null. */
   events: StoredEvent[];
   /** The size limit of the events as JSON text. */
   maxBytes: number;
-  /** Events of the other calendar that is shown too. When a later version of them is imported, it is stored in `events`. */
+  /** This computer's own events, if `events` is the shared calendar. Their later versions are stored in `events`. */
   beside?: readonly StoredEvent[] | undefined;
 };
 
@@ -45,7 +45,7 @@ export function addImported({ events, maxBytes, beside = [] }: Target, parsed: P
     earlier.set(sourceKey, next);
     // It is enough that one date of the series remembers the deleted ones.
     deleted.delete(source.uid);
-    if (!old || fieldsOf(old) !== fieldsOf(next)) added.add(sourceKey);
+    if (!old || partHashes(old) !== partHashes(next)) added.add(sourceKey);
   }
   return {
     added: events.filter((event) => event?.sourceKey && added.has(event.sourceKey)),
@@ -56,13 +56,13 @@ export function addImported({ events, maxBytes, beside = [] }: Target, parsed: P
 }
 
 type ImportPlan = {
-  /** The calendar's events without former dates of their series, except those that the user has changed. */
+  /** The calendar's events, without the dates that their series no longer has. Those that the user has changed stay. */
   left: StoredEvent[];
   /** Changes of single dates that are stored here. The file counts them as skipped. */
   changes: ImportedEvent[];
   /** What to store, unless the calendar has it in the same or a later version. */
   incoming: ImportedEvent[];
-  /** The stored event that each of them replaces, by the source key of the incoming one. */
+  /** The stored events, by the source key of the incoming event that would replace them. */
   earlier: Map<string | undefined, StoredEvent>;
   /** The dates that the user has deleted, by the UID of their series. */
   deleted: Map<string, DeletedDate[]>;
@@ -79,7 +79,7 @@ function planImport(
   const stored = [...beside, ...events].filter(isReadableEvent);
   const parsed = withOwnUids(file, stored);
   const { latest, formerDates } = compareSeries(parsed, stored);
-  const unedited = formerDates.filter((date) => isHeldBy(date));
+  const unedited = formerDates.filter((date) => !hasEdits(date));
   const left = events.filter((event) => !unedited.includes(event));
   const earlier = new Map([...beside, ...left].map((event) => [event?.sourceKey, event]));
 
@@ -146,7 +146,7 @@ function storedVersion(
   const source = {
     ...event.source,
     ...(day && { day }),
-    fields: fieldsOf(event),
+    fields: partHashes(event),
     ...(deleted && { deleted: deleted.map(({ name }) => name) }),
   };
   return { ...(old ? updated(old, event) : event), source, id: old?.id ?? randomUUID() };
@@ -159,7 +159,7 @@ function isSameDate(event: StoredEvent, date: ImportedEvent): boolean {
 }
 
 function nearest(event: StoredEvent, dates: readonly ImportedEvent[]): ImportedEvent | undefined {
-  // Earlier versions stored no day. That of the start is another one where it is already tomorrow in UTC.
+  // Events from older versions of this program have no `day`. Their start is compared with starts: its date may differ in UTC.
   const timeOf = ({ source, start }: StoredEvent | ImportedEvent) =>
     Date.parse((event.source?.day && source?.day) ?? start);
   const distance = (date: ImportedEvent) => Math.abs(timeOf(date) - timeOf(event));

@@ -3,7 +3,7 @@ import type { CalendarEvent } from '../../shared/calendar/calendar-event.ts';
 import { sameJson } from '../kit/input/json-document.ts';
 import type { StoredEvent } from './stored-event.ts';
 
-/** What is changed as a whole. */
+/** The fields of a part are merged as one, so that a start is never combined with another version's end. */
 const PARTS = [['title'], ['start', 'end', 'allDay'], ['location'], ['description']] as const;
 /** If the user and the organiser have both changed one of these, the organiser's counts, or the user misses the meeting. */
 const OF_ORGANISER: readonly string[] = ['start', 'location'];
@@ -13,8 +13,8 @@ const valuesOf = (event: CalendarEvent, part: Part) => part.map((name) => event[
 const hashOf = (event: CalendarEvent, part: Part) =>
   hash('sha256', JSON.stringify(valuesOf(event, part)), 'base64url').slice(0, 10);
 
-/** A hash for each part, which later tells who has changed it. */
-export const fieldsOf = (event: CalendarEvent) => PARTS.map((part) => hashOf(event, part)).join(' ');
+/** Stored with an imported event. Later these hashes tell who has changed a part. */
+export const partHashes = (event: CalendarEvent) => PARTS.map((part) => hashOf(event, part)).join(' ');
 
 /** The event with those parts of `other` that `takes` chooses. */
 function withParts<Event extends CalendarEvent>(
@@ -34,7 +34,7 @@ export function withEdits(stored: CalendarEvent, shown: CalendarEvent, edited: C
   return withParts(stored, edited, (part) => !isAlike(edited, shown, part));
 }
 
-/** Whether such an edit would replace what another device has changed since the event was `shown`. */
+/** Whether `withEdits` would replace what another device has changed since the event was `shown`. */
 export function hidesOtherEdit(stored: CalendarEvent, shown: CalendarEvent, edited: CalendarEvent): boolean {
   return PARTS.some(
     (part) =>
@@ -52,11 +52,11 @@ export function updated<Later extends CalendarEvent>(event: StoredEvent, later: 
   });
 }
 
-/** Whether nothing is lost without the event: the user hasn't changed it, or `other` has the same changes. */
-export function isHeldBy(event: StoredEvent, other?: CalendarEvent): boolean {
+/** Whether the user has changed something in the event that `other` doesn't have. */
+export function hasEdits(event: StoredEvent, other?: CalendarEvent): boolean {
   const former = event.source?.fields.split(' ') ?? [];
-  return PARTS.every((part, index) => {
+  return PARTS.some((part, index) => {
     const now = hashOf(event, part);
-    return now === former[index] || (other !== undefined && now === hashOf(other, part));
+    return now !== former[index] && (other === undefined || now !== hashOf(other, part));
   });
 }

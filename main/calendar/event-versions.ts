@@ -1,4 +1,4 @@
-import { isHeldBy } from './event-parts.ts';
+import { hasEdits } from './event-parts.ts';
 import type { EventSource } from './ics/parse-calendar.ts';
 import type { StoredEvent } from './stored-event.ts';
 
@@ -32,7 +32,7 @@ export function withoutOutdated(
       (other) =>
         isNewerVersion(other.source, event) &&
         (isOfDate(other) || isOfSeries(other)) &&
-        isHeldBy(event, other),
+        !hasEdits(event, other),
     );
   });
 }

@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto';
-import { fieldsOf } from './event-parts.ts';
+import { partHashes } from './event-parts.ts';
 import type { EventSource, ImportedEvent, ParsedCalendar } from './ics/parse-calendar.ts';
 import type { StoredEvent } from './stored-event.ts';
 
@@ -28,17 +28,17 @@ export function withOwnUids(parsed: ParsedCalendar, stored: readonly StoredEvent
 }
 
 /**
- * Whether the event isn't a version of those with the same UID: the file has two titles for it, or it is on another day with
- * another title and not numbered as a change.
+ * Whether the event isn't a version of those with the same UID. None in the calendar has its title, and the file uses the UID
+ * for several titles, or the event is on another day and not numbered as a change.
  */
 function isAnotherEvent(
   event: ImportedEvent,
   inFile: readonly ImportedEvent[],
   inCalendar: readonly StoredEvent[],
 ): boolean {
-  const titleIn = (fields = '') => fields.split(' ')[0];
-  const title = titleIn(fieldsOf(event));
-  if (inCalendar.some(({ source }) => titleIn(source?.fields) === title)) return false;
+  const titleHash = (hashes = '') => hashes.split(' ')[0];
+  const title = titleHash(partHashes(event));
+  if (inCalendar.some(({ source }) => titleHash(source?.fields) === title)) return false;
   if (inFile.some((other) => other.title !== event.title)) return true;
 
   const numberOf = ({ version }: EventSource) => version.split(' ')[1] ?? '';

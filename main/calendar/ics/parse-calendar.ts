@@ -22,7 +22,7 @@ const IMPORT_FUTURE_DAYS = 180;
 export type EventSource = {
   /** Identifies the event or series; empty if the file has none. */
   uid: string;
-  /** Compared by `isLater`. */
+  /** The time and number of the organiser's last change, then "date" for a single date of a series. See `isLater`. */
   version: string;
   /**
    * The day that the rule of the series gives, on the organiser's clock. A date may have been moved to another one. Missing
