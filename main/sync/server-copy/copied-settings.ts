@@ -15,21 +15,21 @@ import type { OpenedCopy } from './server-copy.ts';
 
 export type CopyContent = Pick<OpenedCopy, 'accounts' | 'settings'>;
 
-/** The settings that travel in the server copy. Of its accounts, `copy` has those that this computer has, too. */
+/** Compares a profile's settings with those of the server copy. `copy` lacks the accounts that this computer doesn't have. */
 export function copiedSettings(profile: ProfileDocument, copy: CopyContent, known: Agreement = NOTHING) {
   // A mailbox that is known through the service only has no account in the copy.
   const connected = profile.accounts.filter(liveConnection);
-  const isCopied = travelsInCopy(profile, new Set([...copy.accounts, ...connected].map(refFor)));
+  const travels = travelsInCopy(profile, new Set([...copy.accounts, ...connected].map(refFor)));
   const here = settingsOf(profile);
   const there = settingsIn(copy);
-  const meeting = meet(here, there, known, (...value) => isCopied(...value) !== false);
+  const meeting = meet(here, there, known, (...value) => travels(...value) !== false);
   const { stored, ours, theirs } = meeting;
-  const valueAt = (address: Address) => ours.met.get(address) ?? theirs.met.get(address);
-  const isOnlyRead = (address: Address) => isCopied(address, valueAt(address)) === 'moving';
+  const valueAt = (address: Address) => ours.travelling.get(address) ?? theirs.travelling.get(address);
+  const isOnlyRead = (address: Address) => travels(address, valueAt(address)) === 'moving';
 
   const outlivesDeletion = (address: Address) => settingAt(address)?.outlivesDeletion?.(profile);
   const outliving = Object.keys(known.remote).filter(outlivesDeletion);
-  // '' means that no entry was agreed on: who has deleted one of these gives way to who has changed it.
+  // '' says that there was no entry. So who has deleted one counts as not having changed it, and the other side's change wins.
   const elsewhere = {
     ...profile.workspaceSync?.agreed?.local,
     ...Object.fromEntries(outliving.map((address) => [address, ''])),
@@ -67,12 +67,12 @@ export function copiedSettings(profile: ProfileDocument, copy: CopyContent, know
     /** After a review, what the user was asked about and hasn't taken (`declined`) stays different. */
     newAgreement(declined?: readonly Change[]): Agreement {
       const { open, pull } = declined ? compare({}) : { open: [], pull: [] };
-      // While automatic sync is off, this includes what only others have changed or deleted.
+      // While automatic sync is off, the user was also asked about what only others have changed or deleted.
       const sections = new Set(declined?.map(([address]) => sectionOf(address)));
       const isKept = ([address]: Change) => isLook(address) || sections.has(sectionOf(address));
       const kept = profile.sync?.auto ? [] : pull.filter(isKept);
       const settled = [...open, ...kept.map(([address]) => address)];
-      return meeting.newAgreement(known, { own: stored.met, theirs: theirs.met }, settled);
+      return meeting.newAgreement(known, { own: stored.travelling, theirs: theirs.travelling }, settled);
     },
   };
 }

@@ -9,16 +9,16 @@ export type Hashes = Readonly<Record<Address, string>>;
 export type Agreement = { local: Hashes; remote: Hashes };
 export const NOTHING: Agreement = { local: {}, remote: {} };
 
-/** Many values are the same, such as the colour of a mark. */
-const MAX_KNOWN = 10_000;
-const known = new Map<unknown, string>();
+/** Many settings have the same value, such as a colour, whose hash is computed once. */
+const cache = new Map<unknown, string>();
+const MAX_CACHED = 10_000;
 
 export function hashOf(value: unknown): string | undefined {
   if (value === undefined || value === UNREAD) return undefined;
-  const found = known.get(value) ?? hash('sha256', stableJson({ value }));
+  const found = cache.get(value) ?? hash('sha256', stableJson({ value }));
   if (typeof value === 'object') return found;
-  if (known.size > MAX_KNOWN) known.clear();
-  known.set(value, found);
+  if (cache.size > MAX_CACHED) cache.clear();
+  cache.set(value, found);
   return found;
 }
 
@@ -46,22 +46,23 @@ export function agreedIn({ local, remote }: Agreement, isIn: (address: Address) 
   return { local: only(local), remote: only(remote) };
 }
 
-/** After the service has lost data, this agreement decides who counts as having changed the values that differ now. */
+/** Replaces the last agreement after the service's data were deleted, or came back from a backup. */
 export function agreementAfter(event: SyncEvent, own: Hashes, theirs: Hashes): Agreement {
-  // After a reset the service has changed them, after a known backup this computer, and after an unknown one both.
+  // Who differs from the agreement counts as having changed the value: after a reset the service, after a known backup this
+  // computer, and after an unknown one both.
   if (event === 'reset') return alike(own);
   return event === 'known' ? alike(theirs) : NOTHING;
 }
 
 /**
- * Returns what both sides agree on now. Where they differ, and outside of `isMet`, the former agreement stays. Only in `settled`
- * places, a difference is agreed on until one side changes something there again.
+ * Returns what both sides agree on now. The former agreement stays where they differ, and for values that both lack because
+ * they don't travel. In `settled` places, a difference is agreed on until one side changes something there again.
  */
 export function agreedOn(
   former: Agreement,
   own: Values,
   theirs: Values,
-  isMet: (address: Address) => boolean,
+  travels: (address: Address) => boolean,
   settled: readonly Address[],
 ): Agreement {
   const next = { local: { ...former.local }, remote: { ...former.remote } };
@@ -72,7 +73,7 @@ export function agreedOn(
     const isSettled = !isOrder(address) && settled.some((place) => isUnder(place, address));
     const hash = hashAt(address, there);
     if (isAlike && hash) next.local[address] = next.remote[address] = hash;
-    else if (isAlike && isMet(address)) {
+    else if (isAlike && travels(address)) {
       delete next.local[address];
       delete next.remote[address];
     } else if (!isAlike && isSettled) {

@@ -73,7 +73,7 @@ function unitsOf(differing: readonly Address[], { own, theirs, agreed }: Sides):
     else units.push({ place: address, parts: [address] });
   }
   if (entries.size === 0) return units;
-  // A field that neither side has now may have been agreed on. Who took it off an entry has changed that.
+  // A field that was agreed on and that neither side has now counts too: who removed it has changed the entry.
   const all = new Set(
     [own, theirs]
       .flatMap((side) => [...side.keys()])
@@ -94,15 +94,15 @@ function winnerOf(
 ): 'own' | 'theirs' | 'open' | undefined {
   const differsFrom = (side: Values, hashes: Agreement['local']) =>
     parts.some((part) => (hashOf(side.get(part)) ?? '') !== (hashes[part] ?? ''));
-  let isOurs = differsFrom(own, agreed.local);
-  let isTheirs = differsFrom(theirs, agreed.remote);
-  if (isOurs && isTheirs && parts.some((part) => elsewhere[part] !== undefined)) {
-    if (!differsFrom(own, elsewhere)) isOurs = false;
-    else if (!differsFrom(theirs, elsewhere)) isTheirs = false;
+  let isChangedHere = differsFrom(own, agreed.local);
+  let isChangedThere = differsFrom(theirs, agreed.remote);
+  if (isChangedHere && isChangedThere && parts.some((part) => elsewhere[part] !== undefined)) {
+    if (!differsFrom(own, elsewhere)) isChangedHere = false;
+    else if (!differsFrom(theirs, elsewhere)) isChangedThere = false;
   }
-  if (isOurs && isTheirs) return isFirst ? 'theirs' : (chosen ?? 'open');
-  if (isTheirs) return 'theirs';
-  return isOurs ? 'own' : undefined;
+  if (isChangedHere && isChangedThere) return isFirst ? 'theirs' : (chosen ?? 'open');
+  if (isChangedThere) return 'theirs';
+  return isChangedHere ? 'own' : undefined;
 }
 
 /** Returns the new order of a list, or undefined if both sides have the same. Theirs counts unless ours has moved an entry. */

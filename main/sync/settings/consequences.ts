@@ -39,13 +39,13 @@ export function withConsequences(
 }
 
 /** An entry that others have deleted, such as a group or signature, stays for the mailboxes that don't travel. */
-export function withoutUsed([address, value]: Change, all: Values, met: Values): Change[] {
+export function withoutUsed([address, value]: Change, all: Values, travelling: Values): Change[] {
   if (value !== undefined || entryAround(ALL, address)?.entry !== address) return [[address, value]];
-  const staying = [...all].filter(([one]) => !met.has(one));
+  const staying = [...all].filter(([one]) => !travelling.has(one));
   const id = stepsOf(address).at(-1);
   if (staying.some(([, chosen]) => chosen === id)) return [];
   if (!staying.some(([one]) => isUnder(address, one))) return [[address, value]];
-  const parts = [...met.keys()].filter((one) => isUnder(address, one) && mailboxOf(one));
+  const parts = [...travelling.keys()].filter((one) => isUnder(address, one) && mailboxOf(one));
   return parts.map((one) => [one, undefined]);
 }
 

@@ -40,13 +40,13 @@ const entriesIn = ({ keyOf }: Box, stored: unknown): Entry[] | undefined => {
   if (keyOf) return Array.isArray(stored) ? stored.map((entry) => [keyOf(entry), entry]) : undefined;
   return isRecord(stored) ? Object.entries(stored) : undefined;
 };
-const usualAt = ({ empty }: Box, key: string) =>
+const defaultAt = ({ empty }: Box, key: string) =>
   !Array.isArray(empty) && Object.hasOwn(empty, key) ? empty[key] : undefined;
-const isWhole = (form: Form, stored: unknown) =>
+const hasNeededFields = (form: Form, stored: unknown) =>
   typeof form === 'function' ||
   (form.needs ?? []).every((field) => isRecord(stored) && stored[field] !== undefined);
 
-/** Returns every single value of stored settings. Nothing is left out silently: what can't be read is `UNREAD`. */
+/** Returns every single value of stored settings. What can't be read is `UNREAD`. Entries without a known key are left out. */
 export const readValues = (form: Form, stored: unknown): Values => new Map(valuesAt('', form, stored));
 
 /**
@@ -59,14 +59,14 @@ function valuesAt(at: Address, form: Form, stored: unknown): Change[] {
     return value === undefined ? [] : [[at, value]];
   }
   const entries = entriesIn(form, stored);
-  if (!entries || !isWhole(form, stored)) throw new Error('Another version has written this.');
+  if (!entries || !hasNeededFields(form, stored)) throw new Error('Another version has written this.');
   const seen = new Map<string, unknown>();
   const values = entries.flatMap(([key, entry]) => {
     const inner = key ? form.at(key) : undefined;
     // Of two entries with one key the first counts.
     if (!key || !inner || seen.has(key)) return [];
     seen.set(key, entry);
-    if (entry === undefined || entry === usualAt(form, key)) return [];
+    if (entry === undefined || entry === defaultAt(form, key)) return [];
     try {
       return valuesAt(inside(at, key), inner, entry);
     } catch (error) {
@@ -112,7 +112,8 @@ function changed(
   const next = changedEntries(at, form, entries, changes, full);
   if (!form.isFull?.(next, before)) return next;
   full.add(at);
-  // Together they have no room, so each entry is tried alone, removals first. A record has its entries one step deeper.
+  // Together they have no room, so each entry is tried alone, removals first. A record with a
+  // limit, such as the signatures, consists of lists, so its entries are one step deeper.
   const parts = Map.groupBy(changes, ([steps]) => addressOf(steps.slice(0, form.keyOf ? 1 : 2)));
   const inTurn = [...parts.values()].sort((one, other) => Number(isRemoval(other)) - Number(isRemoval(one)));
   return inTurn.length === 1
@@ -143,10 +144,10 @@ function changedEntries(
     const deeper = parts.map(([[, ...steps], value]): Step => [steps, value]);
     const former = next.get(key) ?? form.create?.(key);
     const value = changed(inside(at, key), inner, former, deeper, full);
-    const entry = value === undefined ? usualAt(form, key) : value;
+    const entry = value === undefined ? defaultAt(form, key) : value;
     if (entry === undefined) next.delete(key);
     // A field of an entry that isn't there has no place, such as the colour of a deleted group.
-    else if (isWhole(inner, entry)) next.set(key, entry);
+    else if (hasNeededFields(inner, entry)) next.set(key, entry);
   }
   return form.keyOf ? [...next.values()] : Object.fromEntries(next);
 }

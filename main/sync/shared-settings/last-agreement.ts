@@ -28,12 +28,12 @@ export function movedFromCopy(
   { deletedInCopy }: JsonRecord,
 ) {
   const isShared = travelsInDocument(connections);
-  const copied = syncedCopy?.agreed?.settings.local ?? {};
+  const agreedInCopy = syncedCopy?.agreed?.settings.local ?? {};
   const deleted = new Set(Array.isArray(deletedInCopy) ? deletedInCopy : []);
   /** The list holds addresses as texts, in which the mailboxes aren't translated with the rest of the document. */
   const inDocument = (address: Address) => addressOf(renamed(stepsOf(address), connections));
   return {
-    copied,
+    agreedInCopy,
     /** Adds what was deleted since. What was agreed on about an earlier connection of a mailbox doesn't count any more. */
     addedTo(former: Agreement, own: Values): Agreement {
       const isNew = (address: Address) => {
@@ -42,12 +42,14 @@ export function movedFromCopy(
       };
       const known = agreedIn(former, (address) => !isNew(address));
       const isMoved = (address: Address) => isNew(address) && deleted.has(inDocument(address));
-      const { local: moved } = agreedIn(alike(copied), isMoved);
+      const { local: moved } = agreedIn(alike(agreedInCopy), isMoved);
       return { local: { ...known.local, ...moved }, remote: { ...known.remote, ...moved } };
     },
     /** Returns what the copy still has, although it was deleted. `allOwn` reads all values of this computer. */
     deleted(theirs: Values, allOwn: () => Values): unknown[] {
-      const missing = Object.keys(copied).filter((address) => isShared(address) && !theirs.has(address));
+      const missing = Object.keys(agreedInCopy).filter(
+        (address) => isShared(address) && !theirs.has(address),
+      );
       const own = missing.length > 0 ? allOwn() : new Map();
       const gone = missing.filter((address) => !own.has(address)).map(inDocument);
       const present = deleted.size > 0 ? [...theirs.keys()].map(inDocument) : [];

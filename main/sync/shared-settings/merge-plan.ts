@@ -44,7 +44,7 @@ export function planMerge(
   const { userId = '', dataGeneration } = sync ?? {};
   if (last && last.ownerId !== userId) throw new SharedSettingsConflict();
   const lineage = readLineage(document.lineage);
-  // Undefined if this computer has never shared settings: it contributes its own, even after a reset.
+  // Undefined after usual writes, and if this computer has never shared settings: it adds its own, even after a reset.
   const event = eventSince(last, { revision, lineage, dataGeneration });
   const isReset = event === 'reset';
   const isRestored = event !== undefined && !isReset;
@@ -57,9 +57,9 @@ export function planMerge(
   const meeting = meet(settingsOf(profile), there, former, travelsInDocument(connections));
   const { stored, ours, theirs } = meeting;
   const agreed = event
-    ? agreementAfter(event, hashesOf(ours.met), hashesOf(theirs.met))
-    : moved.addedTo(former, ours.met);
-  const terms = { isFirst: !last?.agreed, elsewhere: isRestored ? {} : moved.copied };
+    ? agreementAfter(event, hashesOf(ours.travelling), hashesOf(theirs.travelling))
+    : moved.addedTo(former, ours.travelling);
+  const terms = { isFirst: !last?.agreed, elsewhere: isRestored ? {} : moved.agreedInCopy };
   const { found, conflict, settled } = compareSides(meeting, agreed, terms, resolution);
   // Storing an agreement now would make the rest of the older document look like changes.
   if (conflict && isRestored) throw conflict;
@@ -95,7 +95,7 @@ export function planMerge(
     changesProfile,
     changesDocument,
     isSettled: !changesDocument && !changesProfile && sameJson(last, record),
-    write: () => ({ mark, agreed: meeting.newAgreement(agreed, { ...outcome, own: stored.met }) }),
+    write: () => ({ mark, agreed: meeting.newAgreement(agreed, { ...outcome, own: stored.travelling }) }),
     store,
   };
 }
@@ -125,7 +125,7 @@ function compareSides(
 ): { found: Differences; conflict?: SharedSettingsConflict; settled?: Address[] } {
   const found = compare(agreed, terms);
   if (found.open.length === 0) return { found };
-  const versions = [ours.met, theirs.met].map((side) =>
+  const versions = [ours.travelling, theirs.travelling].map((side) =>
     [...side].filter(([address]) => found.open.some((place) => isUnder(place, address))),
   );
   const fingerprint = hash('sha256', stableJson([found.open, versions]));
