@@ -6,11 +6,11 @@ import { carryReminders, carryRemindersToOtherServer } from '../changes/reminder
 import type { ProfileDocument } from '../profile/profile-document.ts';
 
 /**
- * Moves a mailbox's data to its new account. On the same server, stored letters, queued changes and reminders are kept. On
- * another one only changes and reminders are kept, if their letters can still be found. Settings stay with the account's id.
+ * Keeps a mailbox's data when its account gets another sign-in or server. On the same server these are stored letters, queued
+ * changes and reminders, on another one only the changes and reminders whose letters can still be found.
  */
 export function carryMailbox(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
-  // A new connection gets the mailbox's rules again. After its end they are compared a last time, so its id is kept.
+  // A new connection gets the mailbox's rules again. If it has none now, the last one's id stays: they are compared once more.
   if (after.cloudConnection) delete profile.mailRulesCloudAccounts?.[after.id];
   // Behind another connection, the Gmail API's letters get other numbers here.
   const isRenumbered = isManagedGmail(before) && isManagedGmail(after);

@@ -30,7 +30,10 @@ type ManagedImapInput = Omit<ConnectManagedImapInput, 'accountId'> & {
 };
 /** The session and service data shared by mailboxes that are handed over together. */
 export type SharingBatch = { snapshot: SyncSession; server: Discovery };
-type BatchMember = SharingBatch & { expectedManagedProfile?: string | undefined };
+type BatchMember = SharingBatch & {
+  /** Set if the mailbox's saved servers are those that the service has for its domain: their fingerprint. */
+  expectedManagedProfile?: string | undefined;
+};
 
 type Dependencies = ProfileStore & { client: CloudMailClient; discovery: MailDiscovery };
 

@@ -55,7 +55,7 @@ export function createLeavingThere(dependencies: LeavingThereDependencies) {
     isUnattended = false,
   ): Promise<SharedDraftRecord | undefined> {
     const { there } = draft;
-    const found = await moves.bring(session, draft, place);
+    const found = await moves.storeThere(session, draft, place);
     if (!found.isOther) return found.record;
     const isElsewhere = there && there.connectionId !== place?.connectionId;
     const own = isElsewhere ? undefined : await moves.separate(draft, found, place?.connectionId);

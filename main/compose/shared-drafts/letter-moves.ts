@@ -78,7 +78,7 @@ export function createLetterMoves({ load, mutate, turns, attachments }: Omit<Dra
    * Removes the letter from a mailbox there that it no longer belongs to, so that no other device can send it, and
    * stores the text in its `place`. Does neither if another device has changed the letter. The draft stays here.
    */
-  async function bring(
+  async function storeThere(
     session: DraftSession,
     draft: StoredDraft,
     place: ServicePlace | undefined,
@@ -102,7 +102,7 @@ export function createLetterMoves({ load, mutate, turns, attachments }: Omit<Dra
       }
       // Another device has saved meanwhile, or an earlier save of this computer has arrived late.
       if (isAgain || !(error instanceof SharedDraftError) || error.status !== 409) throw error;
-      return bring(session, draftOf(await load(), draft.id) ?? draft, place, true);
+      return storeThere(session, draftOf(await load(), draft.id) ?? draft, place, true);
     }
   }
 
@@ -124,8 +124,9 @@ export function createLetterMoves({ load, mutate, turns, attachments }: Omit<Dra
       else leavePlace(profile, own);
       own.id = id;
       if (connectionId !== undefined) own.there = { id, connectionId };
-      // The user is asked before this text is sent too, unless both drafts are listed in the same mailbox. A letter that
-      // was deleted there may have been sent from another mailbox, which a restored profile doesn't know.
+      // The other text may have been sent, so the user is asked before this one is sent as well. Two drafts that are listed in
+      // the same mailbox need no question. A letter that is gone there does: it may have been sent from another mailbox, which
+      // a restored profile doesn't know.
       const isSameMailbox = there?.revision === undefined || there.connectionId === connectionId;
       const isShownBeside = record?.state === 'draft' && isSameMailbox;
       if (isOther && !isShownBeside) own.sending = { is: 'apart' };
@@ -159,7 +160,7 @@ export function createLetterMoves({ load, mutate, turns, attachments }: Omit<Dra
 
   function handOver(profile: ProfileDocument, own: StoredDraft, { id, revision = 0 }: Whereabouts) {
     takeOut(profile, own);
-    // Noted within this write, because the next save waits for it.
+    // Within this write of the profile, because a save that waits for it then looks where the letter is.
     turns.moved(own.id, { id, revision });
   }
 
@@ -178,7 +179,8 @@ export function createLetterMoves({ load, mutate, turns, attachments }: Omit<Dra
       handOver(profile, own, record);
       if (scheduleOf(profile, draft.id)) rememberRecipients(profile, own.accountId, typedRecipients(own));
       unschedule(profile, draft.id);
-      if (id === draft.id) return;
+      const isMigration = id !== draft.id;
+      if (!isMigration) return;
       const others = profile.draftRecovery?.filter((other) => other.id !== draft.id) ?? [];
       const { there: _, ...copy } = own;
       profile.draftRecovery = [...others, copy];
@@ -200,13 +202,14 @@ export function createLetterMoves({ load, mutate, turns, attachments }: Omit<Dra
     });
 
   return {
-    bring,
+    storeThere,
     separate,
     settle,
 
     /**
-     * Does nothing if the letter has to stay on this computer. If another device has changed it, the text here becomes
-     * a separate letter; the returned error tells that to a composer that still shows both as one.
+     * Moves a letter to the service, with its schedule if it has one, unless it has to stay on this computer. If another device
+     * has changed it, the text here becomes a separate letter; the returned error tells that to a composer that still shows both
+     * as one.
      */
     async move(session: DraftSession, draftId: string): Promise<SharedDraftError | undefined> {
       const profile = await load();
@@ -223,7 +226,7 @@ export function createLetterMoves({ load, mutate, turns, attachments }: Omit<Dra
           return undefined;
         }
         const isElsewhere = there && there.connectionId !== place.connectionId;
-        const { isOther, record } = await bring(session, draft, isElsewhere ? undefined : place);
+        const { isOther, record } = await storeThere(session, draft, isElsewhere ? undefined : place);
         let refusal: SharedDraftError | undefined;
         // If its sending is in doubt, a scheduled letter stays here, too: only the list of scheduled letters tells the user.
         if (isOther || (item && record?.state === 'uncertain')) {
