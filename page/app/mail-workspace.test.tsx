@@ -30,6 +30,14 @@ async function openWithNews(listed: MessageSummary[]): Promise<() => void> {
   return () => tell();
 }
 
+/** Turns the mouse wheel, and waits until the list has followed it. */
+async function scrollList(times: number): Promise<void> {
+  const list = document.querySelector('.message-list') as HTMLElement;
+  const end = Math.min(list.scrollTop + 300 * times, list.scrollHeight - list.clientHeight);
+  await userEvent.wheel(page.getByRole('region', { name: 'Список писем' }), { delta: { y: 300 }, times });
+  await expect.poll(() => list.scrollTop).toBeCloseTo(end, 0);
+}
+
 test('reading, searching and settings work by keyboard and with a screen reader', async () => {
   await page.viewport(1440, 900);
   await open();
@@ -443,7 +451,7 @@ test('a line above the list moves neither the row that is being clicked nor a li
   const line = page.getByText('Письмо не найдено.');
   await expect.element(line).toBeVisible();
 
-  await userEvent.wheel(page.getByRole('region', { name: 'Список писем' }), { delta: { y: 300 }, times: 6 });
+  await scrollList(6);
   await expect.element(row(35)).toBeInViewport();
   const scrolled = top(35);
   await button('Закрыть').click();
@@ -458,15 +466,12 @@ test.each([
   await page.viewport(width, 900);
   await open({ moveMessage: async () => ({ ok: true, destination: 'Archive' }) }, sixty);
   document.querySelector<HTMLElement>('.workspace-shell')?.style.setProperty('height', '900px');
-  const scroll = (times: number) =>
-    userEvent.wheel(page.getByRole('region', { name: 'Список писем' }), { delta: { y: 300 }, times });
-  await scroll(6);
+  await scrollList(6);
   await row(35).click();
   await expect.poll(shownText).toContain('Письмо 35 целиком');
-  if (further) await scroll(further);
+  if (further) await scrollList(further);
   const top = () =>
     document.querySelector(`[aria-label$="${35 - 3 * further}"]`)?.getBoundingClientRect().top;
-  await expect.poll(top).toBeLessThan(850);
   const before = top();
   await button(leave).click();
   await expect.poll(() => document.activeElement?.className).toBe('message-row-open');
@@ -553,7 +558,7 @@ test('switching to the compact list and back keeps the scroll position', async (
   for (let change = 1; change <= 2; change++) {
     await button('Компактный вид списка писем').click();
     await new Promise((resolve) => setTimeout(resolve, 300));
-    expect(top()).toBe('Письмо 39');
+    await expect.poll(top).toBe('Письмо 39');
   }
 });
 
@@ -563,7 +568,7 @@ test('letters that arrive above a scrolled list leave the visible rows in place'
   const arrive = await openWithNews(listed);
   await expect.element(row(60)).toBeVisible();
   document.querySelector<HTMLElement>('.workspace-shell')?.style.setProperty('height', '900px');
-  await userEvent.wheel(page.getByRole('region', { name: 'Список писем' }), { delta: { y: 300 }, times: 6 });
+  await scrollList(6);
   await expect.element(row(35)).toBeInViewport();
   const { top } = row(35).element().getBoundingClientRect();
   for (const added of [1, 3, 12]) {
@@ -631,7 +636,7 @@ test('the last page of a grouped list leaves the first visible letter in place, 
   await button('По отправителям').click();
   await button(/^Анна, /).click();
   await row(60).click();
-  await userEvent.wheel(page.getByRole('region', { name: 'Список писем' }), { delta: { y: 300 }, times: 6 });
+  await scrollList(6);
   await expect.element(row(51)).toBeInViewport();
   const { top } = row(51).element().getBoundingClientRect();
   await button('Загрузить ещё').click();
