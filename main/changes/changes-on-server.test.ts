@@ -219,6 +219,40 @@ test.each([
   },
 );
 
+test('all letters of a bulk move return after one of its answers was lost', async () => {
+  await using plain = await startDovecot({ users: [user], without: ['MOVE'] });
+  const names = Array.from({ length: 700 }, (_, index) => `письмо ${index}`);
+  await plain.addMessages(user.email, 'INBOX', names.map(letter));
+  await plain.createFolder(user.email, 'Дела');
+  let moves = 0;
+  const program = startProgram(plain, (settings, provider) => {
+    const client = createImapClient(settings, provider);
+    const move: ImapClient['move'] = async (uids, destination) => {
+      moves += 1;
+      if (moves === 3) throw new ImapFailure('', { code: 'NoConnection' });
+      return client.move(uids, destination);
+    };
+    return Object.create(client, { move: { value: move } });
+  });
+  const { account, page } = program;
+  await page.listFolders(account.id);
+  const [newest] = await page.list(account, 'INBOX');
+  if (!newest) throw new Error('The inbox is empty.');
+  const actions = names.map((subject, index): MailAction => {
+    const messageId = newest.messageId.replace(/[^.]*@/, `${encodeURI(subject)}@`);
+    const summary = { ...newest, subject, messageId };
+    return { ...refOf(newest), uid: index + 1, action: 'move', destination: 'Дела', summary };
+  });
+  const results = await page.batchMessages(actions);
+  await program.settle();
+  await page.batchMessages(results.flatMap(({ undo }) => undo ?? []));
+  await program.settle();
+  const folders = await page.listFolders(account.id);
+  expect(folders.find(({ path }) => path === 'INBOX')?.total).toBe(700);
+  expect(await page.status()).toEqual({ pending: 0, failed: 0 });
+  await page.queue.stop();
+});
+
 test('two identical letters both arrive if one is moved before and one after a restart', async () => {
   await using plain = await startDovecot({ users: [user], without: ['MOVE'] });
   await plain.addMessages(user.email, 'INBOX', ['один', 'один'].map(letter));

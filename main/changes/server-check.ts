@@ -23,18 +23,21 @@ export async function isFolderChangeDone(
   return (previousPath === undefined || !exists(previousPath)) && (path === undefined || exists(path));
 }
 
-/** Finds messages that were moved into the folder. Of several with the same Message-ID, the newest counts. */
+/**
+ * Finds some of the `movedCount` messages that were moved into the folder at once. Of several with the same Message-ID,
+ * the newest counts.
+ */
 export async function findMessages(
   server: ServerCheck,
   account: MailAccount,
   folder: string,
   messages: readonly { messageId: string }[],
-  /** How many letters were moved there together with these. */
-  moved: number,
+  movedCount: number,
 ): Promise<Map<string, MessagePlace>> {
   const wanted = new Set(messages.map(({ messageId }) => messageId));
   const places = new Map<string, MessagePlace>();
-  for await (const { message, place } of newestMessages(server, account, folder, moved + LATER_LETTERS)) {
+  const limit = movedCount + LATER_LETTERS;
+  for await (const { message, place } of newestMessages(server, account, folder, limit)) {
     const { messageId } = message;
     if (wanted.has(messageId) && !places.has(messageId)) places.set(messageId, place);
     if (places.size === wanted.size) break;

@@ -1,4 +1,5 @@
 import { UserError } from '../../../shared/user-error.ts';
+import { refusalOf } from '../../kit/mail-refusal.ts';
 import type { BatchInput } from '../access/mail-access.ts';
 import type { CopiedUids, FetchedMessage, ImapClient } from '../imap/imap-client.ts';
 import { copiedBefore } from './earlier-copies.ts';
@@ -40,7 +41,7 @@ export async function moveByCopying(
     for (let size = FIRST_PORTION; left.length > 0; ) {
       const began = performance.now();
       const uids = left.slice(0, size).map(({ uid }) => uid);
-      await noteCopying?.({ last: Math.max(...uids), ...(await client.nextUid(destination)) });
+      await noteCopying?.({ last: Math.max(...uids), ...(await nextCopy(client, destination)) });
       note(await client.move(uids, destination));
       left = left.slice(size);
       if (performance.now() - began < QUICK_MS) size *= GROWTH;
@@ -50,4 +51,14 @@ export async function moveByCopying(
     throw new UserError('Перемещена только часть писем.', { code: 'MOVE_UNFINISHED', cause: error });
   }
   return { uidValidity, uids: places };
+}
+
+/** Where the server will put the next copy. A refusal is left to the copying, because only that tells a missing folder. */
+async function nextCopy(client: ImapClient, destination: string) {
+  try {
+    return await client.nextUid(destination);
+  } catch (error) {
+    if (refusalOf(error) !== 'request') throw error;
+    return { uid: 1, uidValidity: '' };
+  }
 }

@@ -102,6 +102,14 @@ describe('nothing moves', () => {
     expect(await contents()).toEqual(['c', 'b', 'a']);
   });
 
+  test('into a missing folder on a server without MOVE', async () => {
+    await using plain = await startDovecot({ users: [user], without: ['MOVE'] });
+    await plain.addMessages(user.email, 'INBOX', [{ source: 'Subject: a\r\n\r\n' }]);
+    const input = { folder: 'INBOX', uids: [1], destination: 'Нет такой', noteCopying: async () => {} };
+    const moved = batchMessages(context, testAccount(user, plain), { ...input, action: 'move' });
+    await expect(moved).rejects.toMatchObject({ code: 'FOLDER_MISSING' });
+  });
+
   test('on a server that could only empty the whole folder', async () => {
     await using plain = await startDovecot({ users: [user], without: ['MOVE', 'UIDPLUS'] });
     await plain.addMessages(user.email, 'INBOX', [{ source: 'Subject: a\r\n\r\n' }]);
