@@ -5,8 +5,11 @@ import { UserError } from '../../../shared/user-error.ts';
 import { createProfileInMemory, type ProfileInMemory } from '../../../tests/profile-in-memory.ts';
 import { testAccount } from '../../../tests/test-account.ts';
 import { testDraft } from '../../../tests/test-draft.ts';
+import { reconnect, refusalError, signIn } from '../../connected/cloud-mail-errors.ts';
+import { rateLimited } from '../../gmail/gmail-errors.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { OutgoingMessage } from '../../mail/access/mail-access.ts';
+import { UnconfirmedDelivery } from '../../mail/smtp/smtp-send-error.ts';
 import { createDraftAttachmentStore } from '../drafts/draft-attachments.ts';
 import { createLetterTurns } from '../drafts/letter-turns.ts';
 import { createLocalDrafts } from '../drafts/local-drafts.ts';
@@ -272,6 +275,55 @@ test('a letter refused because of the sign-in is sent as soon as the server acce
   await program.tick();
   expect(await states()).toEqual(['a sent']);
   expect(sent).toEqual(['a', 'a']);
+});
+
+test.each([
+  { trouble: 'the gateway is busy', error: refusalError(503, 'mail_gateway_busy', 'gateway'), as: 'pending' },
+  { trouble: 'Gmail has set a limit', error: rateLimited(), as: 'pending' },
+  { trouble: 'the mailbox must be connected again', error: reconnect(), as: 'attention' },
+  { trouble: 'the user is signed out', error: signIn(), as: 'attention' },
+])('a letter of a connected mailbox leaves by itself after $trouble', async ({ error, as }) => {
+  await add('a', 1);
+  pass(2);
+  answer = () => Promise.reject(error);
+  await program.tick();
+  expect(await states()).toEqual([`a ${as}`]);
+  answer = async () => ({});
+  pass(1 / 4);
+  await program.tick();
+  expect(await states()).toEqual(['a sent']);
+});
+
+test('a letter that may have left is never sent again, even if the server was busy', async () => {
+  await add('a', 1);
+  pass(2);
+  answer = async () => {
+    const cause = { responseCode: 421, message: 'Too busy' };
+    throw new UnconfirmedDelivery('Сервер не подтвердил результат.', { cause });
+  };
+  await program.tick();
+  expect(await program.listScheduledMail()).toMatchObject([
+    { status: 'attention', note: 'Сервер не подтвердил результат.' },
+  ]);
+  pass(1);
+  await program.tick();
+  expect(sent).toEqual(['a']);
+});
+
+test('a letter that a busy server always refuses lets the others go first, and is tried ever more rarely', async () => {
+  await add('a', 1);
+  await add('b', 2);
+  pass(3);
+  answer = async () => {
+    if (sent.at(-1) === 'b') return {};
+    throw new UserError('Сервер занят.', { cause: { responseCode: 421 } });
+  };
+  for (let minute = 0; minute < 60; minute += 1) {
+    await program.tick();
+    pass(1 / 60);
+  }
+  expect(sent.slice(0, 2)).toEqual(['a', 'b']);
+  expect(sent.length).toBeLessThan(10);
 });
 
 test.each([

@@ -9,7 +9,6 @@ import { mailError } from '../../kit/mail-error.ts';
 import { type Refusal, refusalOf } from '../../kit/mail-refusal.ts';
 import { isUnreached, UnreachedServer } from '../../kit/unreached-server.ts';
 import { isPauseOver } from '../../kit/waiting/pause-over.ts';
-import { isPassingTrouble } from '../../kit/waiting/repeated-reads.ts';
 import { waitAtMost } from '../../kit/waiting/wait-at-most.ts';
 import { recipients } from '../../mail/smtp/recipients.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
@@ -33,7 +32,7 @@ const MAX_HISTORY = 20;
 const MAX_AHEAD_MS = 366 * 24 * 60 * 60 * 1000;
 const MAX_SUBJECT = 160;
 const MAX_NOTE = 1_000;
-/** How long all letters of a mailbox wait after its server could not be reached, or has limited the sending. */
+/** How long all letters of a mailbox wait after its server could not be reached. After a limit they wait ever longer. */
 const UNREACHED_PAUSE_MS = 60_000;
 /** How long a letter waits after the server has refused it or its sign-in. The refusal may last for days. */
 const REFUSED_PAUSE_MS = 15 * 60_000;
@@ -41,6 +40,28 @@ const REFUSED_PAUSE_MS = 15 * 60_000;
 const STOP_MS = 2_000;
 /** The longest wait for the sync service before an overdue letter is sent after the start. */
 const FIRST_ANSWER_MS = 30_000;
+
+/**
+ * Refusals by the sync service and by Gmail, for mailboxes that are connected for all devices. The letter has certainly
+ * not left: after an answer that leaves a doubt, the sending fails with `UNCONFIRMED_CODE`.
+ */
+const SERVICE_REFUSALS: Readonly<Record<string, Refusal>> = {
+  MAIL_CLOUD_RECONNECT: 'sign-in',
+  MAIL_CLOUD_SESSION: 'sign-in',
+  mail_gateway_busy: 'for now',
+  // The next try gets a new access token.
+  GMAIL_API_AUTH: 'for now',
+  GMAIL_API_RATE: 'for now',
+};
+
+/** The last failed try of a letter. */
+type Failure = {
+  at: number;
+  /** How long the letter waits, in milliseconds. */
+  pause: number;
+  /** Set if all letters of this account wait with it. */
+  accountId?: string;
+};
 
 export type ScheduledMailDependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   localDrafts: Pick<LocalDrafts, 'send' | 'isSending'>;
@@ -61,25 +82,27 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
   let running: Promise<void> | undefined;
   let answer: Promise<void> | undefined;
   const stopping = new AbortController();
-  /** The times of the last failures, by account and by draft. */
-  const unreachedAt = new Map<string, number>();
-  const refusedAt = new Map<string, number>();
-  /** The times of the last tries that made a whole mailbox wait, by draft. The other letters are tried first. */
-  const heldUpAt = new Map<string, number>();
+  const failures = new Map<string, Failure>();
   /** The last status of each letter that the page was told. */
   const shownStatus = new Map<string, ScheduledMailView['status']>();
 
-  /** Returns the first letter that is due, or whose move to the sync service has failed. */
+  function mustWait(item: ScheduledMailItem): boolean {
+    return [...failures].some(([draftId, { at, pause, accountId }]) => {
+      const isMeant = draftId === item.draftId || accountId === item.accountId;
+      return isMeant && !isPauseOver(at + pause, pause);
+    });
+  }
+
+  /**
+   * Returns the first letter that is due, or whose move to the sync service has failed. Letters that have failed come
+   * last, so that one that its server always refuses holds up no others.
+   */
   function nextOf(profile: ProfileDocument): ScheduledMailItem | undefined {
-    const isNext = (item: ScheduledMailItem) =>
-      isDue(item)
-        ? hasWaited(UNREACHED_PAUSE_MS, unreachedAt.get(item.accountId)) &&
-          hasWaited(REFUSED_PAUSE_MS, refusedAt.get(item.draftId))
-        : isStranded(profile, item);
+    const isNext = (item: ScheduledMailItem) => (isDue(item) ? !mustWait(item) : isStranded(profile, item));
     const next = profile.scheduledMail?.filter(isNext) ?? [];
-    const triedAt = ({ draftId }: ScheduledMailItem) => heldUpAt.get(draftId) ?? 0;
+    const failedAt = ({ draftId }: ScheduledMailItem) => failures.get(draftId)?.at ?? 0;
     return next.sort(
-      (one, other) => triedAt(one) - triedAt(other) || Date.parse(one.sendAt) - Date.parse(other.sendAt),
+      (one, other) => failedAt(one) - failedAt(other) || Date.parse(one.sendAt) - Date.parse(other.sendAt),
     )[0];
   }
 
@@ -102,24 +125,31 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
       return ended('sent', warning, refused);
     } catch (error) {
       const reason = mailError(error);
-      const refusal = refusalBy(error);
+      // The Sent folder can't tell whether an unconfirmed letter has arrived. Its reason says who can.
+      if (errorCode(error) === UNCONFIRMED_CODE) return ended('attention', reason);
+
+      const at = Date.now();
+      const refusal = refusalOf(error) ?? SERVICE_REFUSALS[errorCode(error) ?? ''];
       if (refusal === 'letter') {
-        refusedAt.set(draftId, Date.now());
+        failures.set(draftId, { at, pause: REFUSED_PAUSE_MS });
         return ended('pending', reason);
       }
       if (refusal === 'sign-in') {
-        refusedAt.set(draftId, Date.now());
+        failures.set(draftId, { at, pause: REFUSED_PAUSE_MS });
         const advice = 'Письмо уйдёт, когда вход в ящик будет обновлён.';
         return { ...ended('attention', reason, advice), refusedSignIn: true as const };
       }
-      if (refusal === 'for now' || isUnreached(error)) {
-        unreachedAt.set(accountId, Date.now());
-        heldUpAt.set(draftId, Date.now());
-        return ended('pending', reason, !refusal && 'Письмо уйдёт, когда появится связь.');
+      if (refusal === 'for now') {
+        // Each try may upload the whole letter, and a limit may last for a day.
+        const longer = 2 * (failures.get(draftId)?.pause ?? UNREACHED_PAUSE_MS / 2);
+        failures.set(draftId, { at, pause: Math.min(longer, REFUSED_PAUSE_MS), accountId });
+        return ended('pending', reason);
       }
-      const advice = 'Проверьте папку «Отправленные» перед повторной отправкой.';
-      // The folder can't tell whether an unconfirmed letter has arrived. Its reason says who can.
-      return ended('attention', reason, errorCode(error) !== UNCONFIRMED_CODE && advice);
+      if (isUnreached(error)) {
+        failures.set(draftId, { at, pause: UNREACHED_PAUSE_MS, accountId });
+        return ended('pending', reason, 'Письмо уйдёт, когда появится связь.');
+      }
+      return ended('attention', reason, 'Проверьте папку «Отправленные» перед повторной отправкой.');
     }
   }
 
@@ -158,8 +188,7 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
     },
     /** Called when the network may be back, or an account has changed. */
     retryNow(): void {
-      unreachedAt.clear();
-      refusedAt.clear();
+      failures.clear();
     },
     /**
      * Resolves when no scheduled letter is being sent. A letter that still waits for its server is given up until the
@@ -199,7 +228,7 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
           profile.scheduledMail = [item, ...items];
           return item;
         });
-        refusedAt.delete(id);
+        failures.delete(id);
         shownStatus.set(id, added.status);
         return added;
       },
@@ -222,7 +251,7 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
           Object.assign(item, { sendAt: target, scheduleRevision: revision + 1 });
           delete item.note;
         });
-        refusedAt.delete(draftId);
+        failures.delete(draftId);
       },
     } satisfies Partial<OperationTable>,
 
@@ -247,14 +276,6 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
     },
   };
 }
-
-/** Also knows the refusals of the sync service and of Gmail, which serve mailboxes connected for all devices. */
-function refusalBy(error: unknown): Refusal | undefined {
-  if (/^MAIL_CLOUD_(?:RECONNECT|SESSION)$/.test(errorCode(error) ?? '')) return 'sign-in';
-  return isPassingTrouble(error) ? 'for now' : refusalOf(error);
-}
-
-const hasWaited = (pause: number, since = -Infinity) => isPauseOver(since + pause, pause);
 
 const ended = (status: ScheduledMailItem['status'], ...notes: (string | false | undefined)[]) => ({
   status,
