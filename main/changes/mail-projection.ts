@@ -14,7 +14,8 @@ import { confirmedFolder } from './folder-paths.ts';
 import { flagsMatch, messageMatches } from './listing-match.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
 import type { MailMutationQueue } from './mail-mutation-queue.ts';
-import { type ProjectedMessage, playJobs } from './projected-messages.ts';
+import { type ProjectedMessage, playJobs, referenceKey } from './projected-messages.ts';
+import { isPending } from './queued-jobs.ts';
 
 /** Applies the queued changes of the accounts to a listing from their servers or the archive. */
 export function projectMessages(
@@ -97,9 +98,14 @@ function projectAccount(
     .filter(({ listedIn }) => listedIn === undefined)
     .map(({ message }) => scopeOf(message.folder));
 
+  const shown = { messages: messages.map(({ message }) => message), observed };
+  // Gmail reports each change once. Without a new point in its history, the next request asks for the same changes.
+  const { [accountId]: reached, ...gmailHistory } = page.gmailHistory ?? {};
+  const asksAgain = page.deltaScopes?.includes(accountId) && hidesNews(page, shown, jobs, accountId);
   return {
     ...page,
-    messages: [...page.messages.filter(isForeign), ...messages.map(({ message }) => message)],
+    ...(asksAgain && { gmailHistory }),
+    messages: [...page.messages.filter(isForeign), ...shown.messages],
     ...((page.observed || observed.length > 0) && {
       observed: [...(page.observed ?? []).filter(isForeign), ...observed],
     }),
@@ -108,6 +114,28 @@ function projectAccount(
       availableScopes: [...new Set([...page.availableScopes, ...folders.map(({ path }) => scopeOf(path))])],
     }),
   };
+}
+
+type States = Pick<CursorListing, 'messages' | 'observed'>;
+
+/**
+ * Returns true if completed changes by the user hide what was changed elsewhere. Listings apply them for two minutes.
+ * Letters with a pending change don't count, because the server reports them again afterwards.
+ */
+function hidesNews(
+  told: States,
+  shown: States,
+  jobs: readonly MailMutationJob[],
+  accountId: string,
+): boolean {
+  const pending = jobs.filter(isPending).flatMap(({ messages = [] }) => messages);
+  const reportedAgain = new Set(pending.map(({ source }) => referenceKey(source)));
+  const statesIn = ({ messages, observed = [] }: States) =>
+    [...messages, ...observed].flatMap((entry) =>
+      entry.accountId === accountId ? [[referenceKey(entry), `${entry.read} ${entry.starred}`] as const] : [],
+    );
+  const shownStates = new Map(statesIn(shown));
+  return statesIn(told).some(([key, state]) => !reportedAgain.has(key) && shownStates.get(key) !== state);
 }
 
 /** Returns true if a message that the server didn't list belongs to this page. */

@@ -198,7 +198,7 @@ export function playJobs(
 }
 
 /** Returns the same key for references that the page treats as equal. */
-function referenceKey({ folder, uid, uidValidity }: MessagePlace): string {
+export function referenceKey({ folder, uid, uidValidity }: MessagePlace): string {
   return `${uidValidity}:${uid}:${folder}`;
 }
 

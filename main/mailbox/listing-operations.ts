@@ -74,11 +74,7 @@ export function createListingOperations({ load, mail, queue }: Dependencies) {
     };
     const page = await listCursorPage(listingMail, accounts, query, canVerify, signal);
     const profile = await load();
-    const projected = withHeldHistory(
-      projectMessages(page, query, accounts, profile, queue),
-      query,
-      accounts.filter((account) => queue.jobsFor(profile, account).length > 0),
-    );
+    const projected = projectMessages(page, query, accounts, profile, queue);
     return query.inboxStatus === true
       ? withInboxCounts(projected, accounts, profile, queue, askedAt)
       : projected;
@@ -104,24 +100,6 @@ export function createListingOperations({ load, mail, queue }: Dependencies) {
       return untilAborted(list(input, signal), signal);
     },
   } satisfies Partial<OperationTable>;
-}
-
-/**
- * Gmail names each change once. While the user's own changes hide those made elsewhere, the next request has to ask
- * for them again.
- */
-function withHeldHistory(
-  listing: CursorListing,
-  { gmailHistory: known }: MailListQuery,
-  changing: readonly MailAccount[],
-): CursorListing {
-  const held = changing.flatMap(({ id }) => {
-    const start = known?.[id];
-    return start !== undefined && listing.deltaScopes?.includes(id) ? [[id, start]] : [];
-  });
-  return held.length === 0
-    ? listing
-    : { ...listing, gmailHistory: { ...listing.gmailHistory, ...Object.fromEntries(held) } };
 }
 
 /** Adds the effect of queued changes to the unread counts, also for accounts whose server didn't answer. */

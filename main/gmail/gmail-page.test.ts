@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest';
-import type { MailAction } from '../../shared/mail/listing.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { CursorListing, MailAction } from '../../shared/mail/listing.ts';
 import { wholeCopy } from '../../tests/archive/archive-status.ts';
 import { openTestArchive } from '../../tests/archive/test-archive.ts';
 import { openGmail } from '../../tests/google-services/gmail-computer.ts';
@@ -60,7 +60,7 @@ async function openPage(letters: readonly string[][]) {
   await wholeCopy(localArchive.sync);
   const page = openMailPage(store, {} as MailAccess, { ...routes, localArchive });
   return {
-    ...{ page, account, mailbox },
+    ...{ page, account, mailbox, requests: gmail.google.countRequests },
     labels: () =>
       ids.map((id) =>
         mailbox
@@ -112,4 +112,33 @@ test("a letter deleted in one folder can't be moved from another", async () => {
   expect([await subjects('INBOX'), await subjects('Trash')]).toEqual([['1'], ['0']]);
   await page.batchMessages(result?.undo ? [result.undo] : []);
   expect([await subjects('INBOX'), await subjects('Trash')]).toEqual([['1', '0'], []]);
+});
+
+test('what another device changes just after an own change is shown two minutes later', async () => {
+  await using program = await openPage([['INBOX', 'UNREAD'], ['INBOX']]);
+  const { page, account, mailbox, requests } = program;
+  let known: Pick<CursorListing, 'gmailHistory'> = {};
+  const refresh = async () => {
+    const query = { accountId: account.id, cursor: {}, preferLive: true, ...known };
+    const { messages, observed = [], gmailHistory } = await page.listMessages(query);
+    known = { gmailHistory: { ...known.gmailHistory, ...gmailHistory } };
+    return [...messages, ...observed].map(({ uid, read }) => `${uid} ${read ? 'read' : 'unread'}`);
+  };
+  await refresh();
+  const [, letter] = await page.list(account, 'INBOX');
+  const [first] = mailbox.messages.values();
+  if (!letter || !first) throw new Error('There are two letters');
+  await page.updateMessage({ ...letter, read: true, summary: letter });
+  await expect.poll(page.status).toEqual({ pending: 0, failed: 0 });
+  await refresh();
+  // An own change alone isn't asked for again.
+  requests();
+  await refresh();
+  expect(requests()).toEqual({ 'GET /history': 1 });
+  mailbox.changeLabels(first, ['UNREAD'], []);
+  expect(await refresh()).toEqual([`${letter.uid} read`]);
+
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 120_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  expect(await refresh()).toEqual([`${letter.uid} unread`]);
 });
