@@ -42,8 +42,11 @@ type Download<Job> = Pick<DownloadOptions, 'archive' | 'loadAccounts' | 'loadPau
   plan: (accounts: readonly MailAccount[]) => void;
   /** The job that is due first. */
   next: () => Job | undefined;
-  /** Does one step and returns the delay before the next one. */
-  runStep: (job: Job, account: MailAccount, signal: AbortSignal) => Promise<number>;
+  /**
+   * Does one step and returns the delay before the next one. `signal` is aborted when it has to end, `closing` as well
+   * when it mustn't wait for the server any more.
+   */
+  runStep: (job: Job, account: MailAccount, signal: AbortSignal, closing: AbortSignal) => Promise<number>;
   /** Handles a failure other than a full disk and returns the delay before the next attempt. */
   afterFailure: (job: Job, error: unknown, isCancelled: boolean) => number;
   forget: (accountId: string) => void;
@@ -51,7 +54,8 @@ type Download<Job> = Pick<DownloadOptions, 'archive' | 'loadAccounts' | 'loadPau
 };
 type ActiveJob<Job> = {
   job: Job;
-  cancellation: AbortController;
+  ending: AbortController;
+  closing: AbortController;
   /** Never rejects. */
   ended: Promise<void>;
 };
@@ -93,18 +97,24 @@ export function createDownloadScheduler<Job extends DownloadJob>(download: Downl
       return REFRESH_MS;
     }
     diskPause = undefined;
-    const cancellation = new AbortController();
-    active = { job, cancellation, ended: run(job, account, cancellation.signal) };
+    const ending = new AbortController();
+    const closing = new AbortController();
+    active = { job, ending, closing, ended: run(job, account, ending.signal, closing.signal) };
     await active.ended;
     active = undefined;
     return diskPause ? REFRESH_MS : 0;
   }
 
-  async function run(job: Job, account: MailAccount, signal: AbortSignal): Promise<void> {
+  async function run(
+    job: Job,
+    account: MailAccount,
+    signal: AbortSignal,
+    closing: AbortSignal,
+  ): Promise<void> {
     const { generation } = job;
     let waitMs: number;
     try {
-      waitMs = await download.runStep(job, account, signal);
+      waitMs = await download.runStep(job, account, signal, closing);
       const hadFailed = job.error !== undefined;
       job.error = undefined;
       if (hadFailed) onChange();
@@ -129,9 +139,12 @@ export function createDownloadScheduler<Job extends DownloadJob>(download: Downl
     return pausedNow ?? loadPaused();
   }
 
-  function cancel(isAffected: (job: Job) => boolean): void {
+  /** Ends the running step. Unless that must happen at once, its connection can be used again. */
+  function cancel(isAffected: (job: Job) => boolean, { atOnce = true } = {}): void {
     if (!active || !isAffected(active.job)) return;
-    active.cancellation.abort(new UserError('Загрузка почты прервана.', { code: 'ARCHIVE_CANCELLED' }));
+    const reason = new UserError('Загрузка почты прервана.', { code: 'ARCHIVE_CANCELLED' });
+    active.ending.abort(reason);
+    if (atOnce) active.closing.abort(reason);
   }
 
   return {

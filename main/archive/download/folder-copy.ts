@@ -221,13 +221,13 @@ export class FolderCopy {
    * Stores letters in one write and returns those that failed. One bad letter doesn't prevent the others from being stored.
    */
   async #putTogether(letters: readonly SmallLetter[]): Promise<ReadonlySet<number>> {
-    const { archive, signal } = this.#step;
+    const { archive, closing } = this.#step;
     const put = async (some: readonly SmallLetter[]) => {
       try {
-        await archive.putAll(some, { signal });
+        await archive.putAll(some, { signal: closing });
       } catch (error) {
         // Errors with a code come from the disk or the database, or mean that a message was deleted meanwhile.
-        if (signal.aborted || errorCode(error) !== undefined) throw error;
+        if (closing.aborted || errorCode(error) !== undefined) throw error;
         return { error };
       }
     };
@@ -242,19 +242,20 @@ export class FolderCopy {
 
   /** Returns false if the message is gone from the server. */
   async #store(row: ArchiveSummary): Promise<boolean> {
-    const { archive, signal } = this.#step;
+    const { archive, signal, closing } = this.#step;
     signal.throwIfAborted();
     try {
       const isStored = await this.#window.download(
         row.uid,
-        (source, expectedSize) => archive.put(row, row, this.#counted(source), { expectedSize, signal }),
+        (source, expectedSize) =>
+          archive.put(row, row, this.#counted(source), { expectedSize, signal: closing }),
         { summary: row, canRepeat: true },
       );
       if (isStored) await this.#noteStored(row);
       else this.failed.delete(row.uid);
       return true;
     } catch (error) {
-      signal.throwIfAborted();
+      closing.throwIfAborted();
       const code = errorCode(error) ?? '';
       if (code === 'NOT_FOUND') return false;
       if (!MESSAGE_FAILURES.includes(code)) throw error;

@@ -37,7 +37,7 @@ async function scanToEnd({ mail, account, archive, ...copy }: Copy) {
   const listed = folders.find((folder) => folder.path === path)?.version;
   const { signal } = new AbortController();
   const quiet = () => {};
-  const requests = { retriesFailures: false, wanted: [], myTurn: async () => {} };
+  const requests = { closing: signal, retriesFailures: false, wanted: [], myTurn: async () => {} };
   const callbacks = { onChange: quiet, onForeignCopy: quiet };
   const step = { archive, mail, account, path, signal, listed, ...requests, ...callbacks, ...copy };
   let end = await scanFolder(step);

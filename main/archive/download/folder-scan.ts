@@ -50,7 +50,7 @@ type NextRange = { listed: ListedRange; progress: Progress };
  * messages that arrive meanwhile are downloaded first.
  */
 export async function scanFolder(step: FolderStep): Promise<ScanEnd> {
-  const { archive, mail, account, path, signal, onForeignCopy } = step;
+  const { archive, mail, account, path, signal, closing, onForeignCopy } = step;
   const stored = (await intactRecord(archive.getFolder(account.id, path))) as ImapFolderState | null;
   signal.throwIfAborted();
   if (stored && archiveMethodChanged(account, stored)) throw new UserError(preservedMethodArchive);
@@ -72,7 +72,7 @@ export async function scanFolder(step: FolderStep): Promise<ScanEnd> {
     return scan;
   };
   try {
-    const fetched = await mail.withArchiveMailbox(account, path, fetch, signal);
+    const fetched = await mail.withArchiveMailbox(account, path, fetch, closing);
     return (await fetched.finish()) ? 'more' : 'done';
   } finally {
     // All work of a step must have ended when the step ends.

@@ -9,7 +9,10 @@ export type FolderStep = {
   mail: Pick<MailAccess, 'withArchiveMailbox'>;
   account: MailAccount;
   path: string;
+  /** Aborted when the step has to end. What the server is sending just then is still stored. */
   signal: AbortSignal;
+  /** Aborted when the step mustn't even wait for that. Its connection is closed. */
+  closing: AbortSignal;
   /** Resolves when no more urgent request needs the mail servers, or when one needs this connection. */
   myTurn: (isAwaited?: () => boolean) => Promise<void>;
   retriesFailures: boolean;

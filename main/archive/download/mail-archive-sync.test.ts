@@ -13,6 +13,8 @@ import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.
 import { testAccount } from '../../../tests/test-account.ts';
 import { testMessage } from '../../../tests/test-message.ts';
 import type { ArchiveMailboxWindow, ArchiveSummary, MailAccess } from '../../mail/access/mail-access.ts';
+import { createImapClient } from '../../mail/imap/create-imap-client.ts';
+import type { ImapClient } from '../../mail/imap/imap-client.ts';
 import { createMailService } from '../../mail/service/mail-service.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
 import type { Traffic } from './daily-traffic.ts';
@@ -256,6 +258,43 @@ test.each([
   await archive.patch(letter, { read: false });
   sync.wake(account.id, 'INBOX', { invalidate: true });
   await expect.poll(isRead).toBe(true);
+});
+
+test('a letter changed while the server is sending it costs no new sign-in, and its copy is right', async () => {
+  const user = { email: 'anna@velmora.test', password: 'secret' };
+  await using server = await startDovecot({ users: [user], without: ['CONDSTORE', 'QRESYNC'] });
+  // So many that the flags of the oldest are compared only once an hour.
+  const letters = range(1, 600).map((uid) => ({ source: `Subject: ${uid}\r\n\r\nТекст\r\n` }));
+  await server.addMessages(user.email, 'INBOX', letters);
+  const account = testAccount(user, server);
+  let signIns = 0;
+  let isChanged = false;
+  const createImap: typeof createImapClient = (...settings) => {
+    const client = createImapClient(...settings);
+    const connect = () => {
+      signIns += 1;
+      return client.connect();
+    };
+    const fetch: ImapClient['fetch'] = async (uids, items) => {
+      const rows = await client.fetch(uids, items);
+      if (items.source && !isChanged && [uids].flat().includes(1)) {
+        isChanged = true;
+        const user = createMailService();
+        await user.updateFlags(account, { folder: 'INBOX', uid: 1, read: true });
+        await user.batchMessages(account, { folder: 'INBOX', uids: [2], action: 'trash' });
+        sync.wake(account.id, 'INBOX', { invalidate: true });
+      }
+      return rows;
+    };
+    return Object.create(client, { connect: { value: connect }, fetch: { value: fetch } });
+  };
+  const { sync, archive } = await startDownload(createMailService({ createImap }), [account]);
+  await wholeCopy(sync);
+  const { uidValidity = '' } = (await archive.getFolder(account.id, 'INBOX')) ?? {};
+  const copyOf = (uid: number) => archive.get({ accountId: account.id, folder: 'INBOX', uid, uidValidity });
+  expect(await copyOf(1)).toMatchObject({ subject: '1', read: true });
+  expect(await copyOf(2)).toBeNull();
+  expect(signIns).toBe(1);
 });
 
 test('the newest messages come first, and a gap between UIDs costs one request', async () => {

@@ -80,7 +80,12 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
   });
   const { invalidated, cancel } = scheduler;
 
-  async function runStep(job: ArchiveJob, account: MailAccount, signal: AbortSignal) {
+  async function runStep(
+    job: ArchiveJob,
+    account: MailAccount,
+    signal: AbortSignal,
+    closing: AbortSignal,
+  ): Promise<number> {
     const { path, generation, retriesFailures, wanted, listed, wasTouched = false } = job;
     job.wasTouched = false;
     job.retriesFailures = false;
@@ -102,6 +107,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
         account,
         path,
         signal,
+        closing,
         retriesFailures,
         wanted,
         listed,
@@ -139,8 +145,11 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
   const wake: MailArchiveSync['wake'] = (accountId, path, how = {}) => {
     const matching = jobs.matching(accountId, path);
     scheduler.wake(matching, how);
-    if (how.invalidate && path !== undefined) for (const job of matching) job.wasTouched = true;
-    if (how.invalidate) cancel((job) => job.path !== undefined && matching.includes(job));
+    if (!how.invalidate) return;
+    if (path !== undefined) for (const job of matching) job.wasTouched = true;
+    // A changed letter comes with nearly each click of the user, and servers count sign-ins.
+    const atOnce = path === undefined;
+    cancel((job) => job.path !== undefined && matching.includes(job), { atOnce });
   };
 
   return {
