@@ -76,18 +76,12 @@ export async function batchMessages(
     }
     const copied = await moveTo(client, found, destination, input);
     if (input.formerLabels) await giveLabels(client, destination, copied, input.formerLabels);
-    const undo = undoMoves(applied, copied, destination, folder).map((move) => {
+    const kept = await withoutSecondCopies(client, destination, copied, input);
+    const undo = undoMoves(applied, kept, destination, folder).map((move) => {
       const labels = present.get(move.sourceUid)?.labels;
       return labels ? { ...move, labels: [...labels] } : move;
     });
-    // An interrupted server may only have made its copies after this attempt has looked for them.
-    const { last = input.othersDoIt ? Infinity : 0, uid: from } = input.copying ?? {};
-    const mayBeDouble = [...copied.uids].flatMap(([source, copy]) => (source <= last ? [copy] : []));
-    // The letters have been moved already, so a failure here is ignored.
-    const second: readonly number[] = await removeSecondCopies(client, destination, mayBeDouble, from).catch(
-      () => [],
-    );
-    return { ...outcome, moved: true, destination, undo: undo.filter(({ uid }) => !second.includes(uid)) };
+    return { ...outcome, moved: true, destination, undo };
   };
   return withClient(context, account, work, { signal });
 }
@@ -166,6 +160,25 @@ async function moveTo(
       ? 'Письма не удалось переместить: в почтовом ящике нет места.'
       : 'Письма не удалось переместить';
     throw new UserError(message, { code: 'MOVE_FAILED', cause: error });
+  }
+}
+
+/** Removes copies of letters that an interrupted attempt or another computer has moved there too. Returns the others. */
+async function withoutSecondCopies(
+  client: ImapClient,
+  destination: string,
+  { uidValidity, uids }: CopiedUids,
+  { copying, othersDoIt }: BatchInput,
+): Promise<CopiedUids> {
+  // An interrupted server may only have made its copies after this attempt has looked for them.
+  const { last = othersDoIt ? Infinity : 0, uid: from } = copying ?? {};
+  const mayBeDouble = [...uids].flatMap(([source, copy]) => (source <= last ? [copy] : []));
+  try {
+    const second = await removeSecondCopies(client, destination, mayBeDouble, from);
+    return { uidValidity, uids: new Map([...uids].filter(([, copy]) => !second.includes(copy))) };
+  } catch {
+    // The move itself has succeeded.
+    return { uidValidity, uids };
   }
 }
 
