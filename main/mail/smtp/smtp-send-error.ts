@@ -7,7 +7,6 @@ import { serverAddress, tlsMode } from '../service/connection-test.ts';
 import type { DirectAccount } from '../service/direct-account.ts';
 import { ownCopyOf } from './own-copy.ts';
 
-type Stage = { stage: string; reason: string };
 /** How much of the letter the server may have received. */
 export type HandedOver = 'nothing' | 'a part' | 'all';
 
@@ -20,29 +19,28 @@ export class UnconfirmedDelivery extends UserError {}
  */
 export function smtpSendError(account: DirectAccount, error: unknown, handedOver?: HandedOver): UserError {
   const { smtp } = account;
-  const failure = readFailure(error);
-  const failed = failedStage(account, failure, handedOver);
-  const { stage, reason } = failed;
+  const failure = readFailure(account, error, handedOver);
+  const { stage, reason } = STAGES.find(({ when }) => when(failure)) ?? UNKNOWN;
+  const explained = typeof reason === 'string' ? reason : reason(account);
   const reply = failure.isRefusal ? ` Код SMTP ${failure.replyCode}.` : '';
-  const message = `SMTP ${serverAddress(smtp)} (${tlsMode(smtp)}), этап «${stage}». ${reason}${reply}`;
+  const message = `SMTP ${serverAddress(smtp)} (${tlsMode(smtp)}), этап «${stage}». ${explained}${reply}`;
   // Only retried if the server has received nothing. A server that disconnects in the middle may do so every time,
   // and a large letter would be sent over and over.
   const isUnreached = handedOver === 'nothing' && isLostLine(failure);
-  return new (failureOf(failed, isUnreached))(message, { code: 'MAIL_SMTP_SEND', cause: error });
-}
-
-function failureOf(failed: Stage, isUnreached: boolean) {
-  if (failed.stage === UNCONFIRMED) return UnconfirmedDelivery;
-  return isUnreached ? UnreachedServer : UserError;
+  const options = { code: 'MAIL_SMTP_SEND', cause: error };
+  if (stage === UNCONFIRMED) return new UnconfirmedDelivery(message, options);
+  return isUnreached ? new UnreachedServer(message, options) : new UserError(message, options);
 }
 
 type Failure = ReturnType<typeof readFailure>;
 
-function readFailure(error: unknown) {
+function readFailure({ oauth }: DirectAccount, error: unknown, handedOver?: HandedOver) {
   const { code, originalCode, command, timeoutType, responseCode, message } = isRecord(error) ? error : {};
   const codes = [code, originalCode].filter((value) => typeof value === 'string');
   const replyCode = Number(responseCode);
   return {
+    handedOver,
+    hasBrowserSignIn: Boolean(oauth),
     code: codes[0] === code ? codes[0] : undefined,
     command: String(command ?? ''),
     timeoutType,
@@ -62,107 +60,145 @@ function isLostLine({ isRefusal, command, hasCode }: Failure): boolean {
   );
 }
 
-const UNFINISHED: Stage = { stage: 'SMTP-сеанс', reason: 'Сервер не завершил SMTP-операцию.' };
 const UNCONFIRMED = 'подтверждение отправки';
 
+type Stage = {
+  when: (failure: Failure) => boolean;
+  stage: string;
+  reason: string | ((account: DirectAccount) => string);
+};
+const UNKNOWN = {
+  stage: 'отправка',
+  reason: 'Не удалось завершить отправку. Сверьте настройки SMTP с администратором.',
+};
+
+/** The steps of the sending. The first one that matches has failed. */
+const STAGES: readonly Stage[] = [
+  {
+    when: ({ handedOver, isRefusal }) => handedOver === 'all' && !isRefusal,
+    stage: UNCONFIRMED,
+    reason: unconfirmedAdvice,
+  },
+  {
+    when: ({ hasCode }) => hasCode(/^(?:ENOTFOUND|EAI_AGAIN|ENODATA|EDNS)$/),
+    stage: 'поиск сервера',
+    reason: 'Не удалось найти SMTP-сервер по имени. Проверьте адрес, рабочую сеть или VPN.',
+  },
+  {
+    when: ({ timeoutType, code, text }) =>
+      timeoutType === 'GREETING_TIMEOUT' ||
+      (code === 'ETIMEDOUT' && /^Greeting never received[.!]?$/i.test(text)),
+    stage: 'приветствие',
+    reason:
+      'TCP-соединение открыто, но SMTP-сервер не прислал приветствие. Уточните у администратора порт и режим шифрования.',
+  },
+  {
+    when: ({ command, code, text }) =>
+      command === 'GREETING' ||
+      (code === 'EPROTOCOL' && /^Invalid greeting[.!]?\s*(?:response=|:|$)/i.test(text)),
+    stage: 'приветствие',
+    reason: 'Сервер не открыл SMTP-сеанс. Уточните у администратора порт и режим шифрования.',
+  },
+  {
+    when: ({ hasCode }) => hasCode(/CERT|SELF_SIGNED|UNABLE_TO_VERIFY|UNABLE_TO_GET_ISSUER/),
+    stage: 'проверка сертификата',
+    reason:
+      'Не удалось проверить сертификат SMTP-сервера. Уточните имя сервера и настройки доверия у администратора.',
+  },
+  {
+    when: ({ command, timeoutType, hasCode }) =>
+      command === 'STARTTLS' || timeoutType === 'UPGRADE_TIMEOUT' || hasCode(/^(?:ETLS$|ERR_SSL_|ERR_TLS_)/),
+    stage: 'шифрование',
+    reason: ({ smtp }) => tlsAdvice(smtp),
+  },
+  {
+    when: ({ isRefusal, text }) => isRefusal && isLimit(text),
+    stage: 'лимит отправки',
+    reason: 'Почтовый сервер временно ограничил отправку. Повторите позже.',
+  },
+  {
+    when: ({ code, isPassing }) => code === 'EAUTH' && isPassing,
+    stage: 'авторизация',
+    reason: 'Сервер временно не принимает вход. Повторите позже, пароль менять не нужно.',
+  },
+  {
+    when: (failure) => isSignIn(failure) && failure.hasBrowserSignIn,
+    stage: 'авторизация',
+    reason:
+      'Не удалось подтвердить вход. Проверьте разрешения на отправку или войдите в аккаунт через браузер снова.',
+  },
+  {
+    when: isSignIn,
+    stage: 'авторизация',
+    reason: 'Не удалось войти на SMTP-сервер. Проверьте имя пользователя, пароль и разрешение на отправку.',
+  },
+  {
+    when: ({ command, code, isRefusal }) => command === 'MAIL FROM' && code === 'EMESSAGE' && !isRefusal,
+    stage: 'отправитель',
+    reason: 'Письмо превышает допустимый размер для этого сервера.',
+  },
+  {
+    when: ({ command }) => command === 'MAIL FROM',
+    stage: 'отправитель',
+    reason: 'Сервер не принял отправителя. Проверьте разрешение на отправку с этого адреса.',
+  },
+  {
+    when: ({ command }) => command === 'RCPT TO',
+    stage: 'получатели',
+    reason: 'Сервер не принял получателей. Проверьте адреса и правила отправки.',
+  },
+  {
+    when: ({ command, isRefusal, replyCode }) => command === 'DATA' && isRefusal && replyCode < 500,
+    stage: 'передача письма',
+    reason: 'Сервер временно не принял письмо.',
+  },
+  {
+    when: ({ command, isRefusal }) => command === 'DATA' && isRefusal,
+    stage: 'передача письма',
+    reason: 'Сервер отклонил письмо.',
+  },
+  {
+    when: ({ isRefusal, replyCode }) => isRefusal && replyCode < 500,
+    stage: 'SMTP-сеанс',
+    reason: 'Сервер временно отклонил SMTP-операцию.',
+  },
+  {
+    when: ({ command, isRefusal }) => command === 'EHLO' || command === 'HELO' || isRefusal,
+    stage: 'SMTP-сеанс',
+    reason: 'Сервер не завершил SMTP-операцию.',
+  },
+  {
+    when: ({ timeoutType, hasCode }) =>
+      timeoutType === 'CONNECT_TIMEOUT' ||
+      hasCode(/^(?:ECONNREFUSED|EHOSTUNREACH|ENETUNREACH|EADDRNOTAVAIL)$/),
+    stage: 'подключение',
+    reason: 'Не удалось установить соединение с SMTP-сервером. Проверьте порт, сеть или VPN.',
+  },
+  {
+    // The connection broke before the letter was sent, so the user needn't check the Sent folder.
+    when: (failure) => isBrokenOff(failure) && failure.handedOver !== undefined,
+    stage: 'SMTP-сеанс',
+    reason: 'Сервер не завершил SMTP-операцию.',
+  },
+  { when: isBrokenOff, stage: UNCONFIRMED, reason: unconfirmedAdvice },
+];
+
+function isSignIn({ code, command }: Failure): boolean {
+  return code === 'EAUTH' || /^AUTH(?: |$)/.test(command) || /^(?:MAIL_OAUTH_|MICROSOFT_)/.test(code ?? '');
+}
+
+function isBrokenOff({ command, hasCode }: Failure): boolean {
+  const lost = /^(?:ETIMEDOUT|ESOCKET|EPIPE|ERR_STREAM_PREMATURE_CLOSE|ECONN\w+)$/;
+  return command === 'DATA' || command === 'CONN' || hasCode(lost);
+}
+
 /** Only a copy that the provider itself stores can prove the delivery. This program stores its own after the answer. */
-function unknownOutcome(account: DirectAccount): Stage {
+function unconfirmedAdvice(account: DirectAccount): string {
   const advice =
     ownCopyOf(account) === 'never'
       ? 'Уточните получение у адресата перед повтором.'
       : 'Проверьте «Отправленные» или уточните получение у адресата перед повтором.';
-  const reason = `Сервер не подтвердил результат. Письмо могло быть принято. ${advice}`;
-  return { stage: UNCONFIRMED, reason };
-}
-
-/** The first matching rule determines the stage. */
-function failedStage(account: DirectAccount, failure: Failure, handedOver?: HandedOver): Stage {
-  const { smtp, oauth } = account;
-  const { code, command, timeoutType, replyCode, isRefusal, isPassing, text, hasCode } = failure;
-  if (handedOver === 'all' && !isRefusal) return unknownOutcome(account);
-  if (hasCode(/^(?:ENOTFOUND|EAI_AGAIN|ENODATA|EDNS)$/)) {
-    const reason = 'Не удалось найти SMTP-сервер по имени. Проверьте адрес, рабочую сеть или VPN.';
-    return { stage: 'поиск сервера', reason };
-  }
-  if (
-    timeoutType === 'GREETING_TIMEOUT' ||
-    (code === 'ETIMEDOUT' && /^Greeting never received[.!]?$/i.test(text))
-  ) {
-    const reason =
-      'TCP-соединение открыто, но SMTP-сервер не прислал приветствие. Уточните у администратора порт и режим шифрования.';
-    return { stage: 'приветствие', reason };
-  }
-  if (
-    command === 'GREETING' ||
-    (code === 'EPROTOCOL' && /^Invalid greeting[.!]?\s*(?:response=|:|$)/i.test(text))
-  ) {
-    const reason = 'Сервер не открыл SMTP-сеанс. Уточните у администратора порт и режим шифрования.';
-    return { stage: 'приветствие', reason };
-  }
-  if (hasCode(/CERT|SELF_SIGNED|UNABLE_TO_VERIFY|UNABLE_TO_GET_ISSUER/)) {
-    const reason =
-      'Не удалось проверить сертификат SMTP-сервера. Уточните имя сервера и настройки доверия у администратора.';
-    return { stage: 'проверка сертификата', reason };
-  }
-  if (
-    command === 'STARTTLS' ||
-    timeoutType === 'UPGRADE_TIMEOUT' ||
-    hasCode(/^(?:ETLS$|ERR_SSL_|ERR_TLS_)/)
-  ) {
-    return { stage: 'шифрование', reason: tlsAdvice(smtp) };
-  }
-  if (isRefusal && isLimit(text)) {
-    return {
-      stage: 'лимит отправки',
-      reason: 'Почтовый сервер временно ограничил отправку. Повторите позже.',
-    };
-  }
-  if (code === 'EAUTH' && isPassing) {
-    const reason = 'Сервер временно не принимает вход. Повторите позже, пароль менять не нужно.';
-    return { stage: 'авторизация', reason };
-  }
-  if (code === 'EAUTH' || /^AUTH(?: |$)/.test(command) || /^(?:MAIL_OAUTH_|MICROSOFT_)/.test(code ?? '')) {
-    const reason = oauth
-      ? 'Не удалось подтвердить вход. Проверьте разрешения на отправку или войдите в аккаунт через браузер снова.'
-      : 'Не удалось войти на SMTP-сервер. Проверьте имя пользователя, пароль и разрешение на отправку.';
-    return { stage: 'авторизация', reason };
-  }
-  if (command === 'MAIL FROM') {
-    const reason =
-      code === 'EMESSAGE' && !isRefusal
-        ? 'Письмо превышает допустимый размер для этого сервера.'
-        : 'Сервер не принял отправителя. Проверьте разрешение на отправку с этого адреса.';
-    return { stage: 'отправитель', reason };
-  }
-  if (command === 'RCPT TO') {
-    const reason = 'Сервер не принял получателей. Проверьте адреса и правила отправки.';
-    return { stage: 'получатели', reason };
-  }
-  if (command === 'DATA' && isRefusal) {
-    const reason = replyCode < 500 ? 'Сервер временно не принял письмо.' : 'Сервер отклонил письмо.';
-    return { stage: 'передача письма', reason };
-  }
-  if (command === 'EHLO' || command === 'HELO' || isRefusal) {
-    const isTemporary = isRefusal && replyCode < 500;
-    return isTemporary ? { ...UNFINISHED, reason: 'Сервер временно отклонил SMTP-операцию.' } : UNFINISHED;
-  }
-  if (
-    timeoutType === 'CONNECT_TIMEOUT' ||
-    hasCode(/^(?:ECONNREFUSED|EHOSTUNREACH|ENETUNREACH|EADDRNOTAVAIL)$/)
-  ) {
-    const reason = 'Не удалось установить соединение с SMTP-сервером. Проверьте порт, сеть или VPN.';
-    return { stage: 'подключение', reason };
-  }
-  if (
-    command === 'DATA' ||
-    command === 'CONN' ||
-    hasCode(/^(?:ETIMEDOUT|ESOCKET|EPIPE|ERR_STREAM_PREMATURE_CLOSE|ECONN\w+)$/)
-  ) {
-    // If the connection broke before the letter was sent, the user needn't check the Sent folder.
-    return handedOver ? UNFINISHED : unknownOutcome(account);
-  }
-  const reason = 'Не удалось завершить отправку. Сверьте настройки SMTP с администратором.';
-  return { stage: 'отправка', reason };
+  return `Сервер не подтвердил результат. Письмо могло быть принято. ${advice}`;
 }
 
 function tlsAdvice(smtp: ServerConfig): string {
