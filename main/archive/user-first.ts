@@ -21,8 +21,8 @@ export function createUserFirst(remoteMail: MailAccess) {
   return {
     askedMail,
     /**
-     * Waits while a request of the user is running, but at most `PATIENCE_MS`. Returns at once when `isAwaited` says that
-     * such a request needs the connection of the waiting work, because both would wait for each other.
+     * Waits for those requests of the user that are running now, but at most `PATIENCE_MS`. Returns at once when `isAwaited`
+     * says that one of them needs the connection of the waiting work, because both would wait for each other.
      */
     async myTurn(isAwaited = () => false): Promise<void> {
       const urgent = [...asked];

@@ -53,7 +53,7 @@ export async function moveByCopying(
   return { uidValidity, uids: places };
 }
 
-/** Where the server will put the next copy. A refusal is left to the copying, because only that tells a missing folder. */
+/** The UID that the next copy will get. A refusal is ignored: if the folder is missing, the copying fails with that reason. */
 async function nextCopy(client: ImapClient, destination: string) {
   try {
     return await client.nextUid(destination);

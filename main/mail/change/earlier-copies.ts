@@ -54,7 +54,7 @@ export async function removeSecondCopies(
   const earlier = await readAlike(client, found, made);
   if (earlier.length === 0) return [];
   const rows = [...earlier, ...(await readAlike(client, made, earlier))].filter(
-    // A copy inherits this mark if the other computer was just deleting the original.
+    // An own copy counts even if it is marked as deleted. It inherits that if the other computer was deleting the original.
     (row) => own.has(row.uid) || isStaying(row),
   );
   const others = new Set<string>();
@@ -84,7 +84,7 @@ async function readAlike(
 /** Messages marked for deletion don't count as copies. */
 const isStaying = ({ flags }: FetchedMessage) => !flags?.has('\\Deleted');
 
-/** Undefined for a letter without a Message-ID that no server has received: it may be another one with the same fields. */
+/** Equal for all copies of a letter. Undefined if it has no Message-ID and no server has received it: others may look alike. */
 function identityOf({ size, headers }: FetchedMessage): string | undefined {
   const header = headers?.toString('latin1') ?? '';
   return size && /^(?:message-id|received):\s*\S/im.test(header) ? JSON.stringify([size, header]) : undefined;

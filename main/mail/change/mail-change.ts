@@ -170,7 +170,8 @@ async function withoutSecondCopies(
   { uidValidity, uids }: CopiedUids,
   { copying, othersDoIt }: BatchInput,
 ): Promise<CopiedUids> {
-  // An interrupted server may only have made its copies after this attempt has looked for them.
+  // Letters up to `last` may be there twice. The server may have made the copies of an interrupted attempt after this one has
+  // looked for them, and another computer may be moving the same letters now.
   const { last = othersDoIt ? Infinity : 0, uid: from } = copying ?? {};
   const mayBeDouble = [...uids].flatMap(([source, copy]) => (source <= last ? [copy] : []));
   try {
@@ -192,7 +193,7 @@ function batchDestination(
   return action === 'move' ? folderName(destination) : undefined;
 }
 
-/** An undo entry for each message whose new UID is known. */
+/** An undo entry for each message whose new UID is known. It leads from `folder`, where they are now, to `destination`. */
 function undoMoves(
   applied: readonly number[],
   { uidValidity, uids }: CopiedUids,

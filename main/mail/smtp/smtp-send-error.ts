@@ -26,7 +26,7 @@ export function smtpSendError(account: DirectAccount, error: unknown, handedOver
   const message = `SMTP ${serverAddress(smtp)} (${tlsMode(smtp)}), этап «${stage}». ${explained}${reply}`;
   // Only retried if the server has received nothing. A server that disconnects in the middle may do so every time,
   // and a large letter would be sent over and over.
-  const isUnreached = handedOver === 'nothing' && isLostLine(failure);
+  const isUnreached = handedOver === 'nothing' && isNetworkFailure(failure);
   const options = { code: 'MAIL_SMTP_SEND', cause: error };
   if (stage === UNCONFIRMED) return new UnconfirmedDelivery(message, options);
   return isUnreached ? new UnreachedServer(message, options) : new UserError(message, options);
@@ -41,7 +41,7 @@ function readFailure({ oauth }: DirectAccount, error: unknown, handedOver?: Hand
   return {
     handedOver,
     hasBrowserSignIn: Boolean(oauth),
-    code: codes[0] === code ? codes[0] : undefined,
+    code: typeof code === 'string' ? code : undefined,
     command: String(command ?? ''),
     timeoutType,
     replyCode,
@@ -53,7 +53,7 @@ function readFailure({ oauth }: DirectAccount, error: unknown, handedOver?: Hand
 }
 
 /** Whether the network failed, not the sign-in, the encryption or the server's own checks. */
-function isLostLine({ isRefusal, command, hasCode }: Failure): boolean {
+function isNetworkFailure({ isRefusal, command, hasCode }: Failure): boolean {
   if (isRefusal || /^(?:AUTH|STARTTLS)/.test(command) || hasCode(/CERT|SIGNED|ISSUER|SSL|TLS/)) return false;
   return hasCode(
     /^(?:ENOTFOUND|EAI_AGAIN|ENODATA|EDNS|ETIMEDOUT|ESOCKET|EPIPE|E(?:HOST|NET)\w+|ECONN\w+|EADDRNOTAVAIL)$/,
@@ -175,7 +175,7 @@ const STAGES: readonly Stage[] = [
     reason: 'Не удалось установить соединение с SMTP-сервером. Проверьте порт, сеть или VPN.',
   },
   {
-    // The connection broke before the letter was sent, so the user needn't check the Sent folder.
+    // Not all of the letter has arrived, or the first stage would match. So the user needn't check the Sent folder.
     when: (failure) => isBrokenOff(failure) && failure.handedOver !== undefined,
     stage: 'SMTP-сеанс',
     reason: 'Сервер не завершил SMTP-операцию.',
