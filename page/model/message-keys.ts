@@ -1,3 +1,4 @@
+import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import { folderScope } from '../../shared/mail/listing.ts';
 import { type MessageRef, type MessageSummary, messagePlace } from '../../shared/mail/message.ts';
 
@@ -28,6 +29,14 @@ export function letterKey(message: MessageSummary): string {
 /** The members that bridge calls need to find the message. */
 export function messageRef(ref: MessageRef): MessageRef {
   return { accountId: ref.accountId, ...messagePlace(ref) };
+}
+
+export function methodEpochsByAccount(accounts: readonly PublicMailAccount[]): Record<string, number> {
+  const epochs: Record<string, number> = {};
+  for (const { id, cloudConnection } of accounts) {
+    if (cloudConnection?.methodEpoch !== undefined) epochs[id] = cloudConnection.methodEpoch;
+  }
+  return epochs;
 }
 
 export function feedScopeKey(message: MessageSummary, allFolders: boolean): string {

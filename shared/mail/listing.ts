@@ -38,6 +38,8 @@ export type MailListQuery = {
   exactSender?: string;
   verifyMessages?: MessageRef[];
   gmailHistory?: Record<string, string>;
+  /** The sign-in method epochs known to the page, by account. The main process relies on its own records. */
+  methodEpochs?: Record<string, number>;
 };
 
 export type ListingError = { accountId: string; message: string };

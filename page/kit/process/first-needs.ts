@@ -10,6 +10,7 @@ import type { MailListQuery } from '../../../shared/mail/listing.ts';
 const FIRST_LIST: MailListQuery = {
   folder: 'INBOX',
   filters: {},
+  methodEpochs: {},
   cacheOnly: true,
   cursor: {},
   inboxStatus: true,
@@ -45,7 +46,8 @@ export function takeFirstState() {
 /** Returns the stored letters once, if the query is the same and nothing has changed since. */
 export function takeFirstList(query: MailListQuery) {
   if (!query.cacheOnly) return undefined;
-  const isSame = JSON.stringify(query) === JSON.stringify(FIRST_LIST);
+  // The accounts weren't known yet at the first request, and their epochs don't change the answer.
+  const isSame = JSON.stringify({ ...query, methodEpochs: {} }) === JSON.stringify(FIRST_LIST);
   const list = isSame && !hasChanged ? first.list : undefined;
   delete first.list;
   return list;

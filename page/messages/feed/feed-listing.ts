@@ -1,5 +1,6 @@
 import { isManagedGmail, type PublicMailAccount } from '../../../shared/accounts/account.ts';
 import type { MailListQuery } from '../../../shared/mail/listing.ts';
+import { methodEpochsByAccount } from '../../model/message-keys.ts';
 
 const FEED_POLL_MS = 30_000;
 const FEED_SLOW_POLL_MS = 60_000;
@@ -64,7 +65,7 @@ export function newListing(
       ? FEED_SLOW_POLL_MS
       : FEED_POLL_MS;
   return {
-    query,
+    query: { ...query, methodEpochs: methodEpochsByAccount(accounts) },
     accountIds: new Set(accounts.map(({ id }) => id)),
     key,
     ended: new AbortController(),
