@@ -40,8 +40,10 @@ export function createSenderSelection(workspace: WorkspaceBase) {
       const found = await collectSenderMessages(workspace.mail, listQuery, address, walk.signal);
       if (get().selection !== pending) return;
       // A list of unread letters also shows those that were just read, and the server no longer finds them.
-      const listed = view().messages.filter(({ from }) => from.address.trim().toLowerCase() === address);
-      const all = mergeMessageSummaries(listed, found.messages);
+      const justRead = view().messages.filter(
+        ({ read, from }) => listQuery.unreadOnly && read && from.address.trim().toLowerCase() === address,
+      );
+      const all = mergeMessageSummaries(justRead, found.messages);
       const kept = spansFolders ? collapseEmailCopies(all) : all;
       const messages = new Map(kept.map((candidate) => [selectionKey(candidate, spansFolders), candidate]));
       set({
