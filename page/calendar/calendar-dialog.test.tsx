@@ -44,8 +44,8 @@ test('a month shows known events while the service is loading or failing', async
     },
   });
   await expect.element(button(/Здесь в 2026-03/)).toBeVisible();
-  await expect.element(button('Предыдущий месяц')).toHaveFocus();
-  await userEvent.keyboard('{Tab}{Enter}');
+  await expect.element(button('Закрыть')).toHaveFocus();
+  await userEvent.keyboard('{Tab}{Tab}{Enter}');
   await expect.element(button(/Здесь в 2026-04/)).toBeVisible();
 
   answers.get('2026-03')?.resolve([event('Опоздало', '2026-03-10')]);

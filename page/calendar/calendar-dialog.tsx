@@ -84,6 +84,7 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
         title="Календарь"
         wide
         tall
+        startsAtCross
         onClose={() => {
           if (!isBusy) onClose();
         }}

@@ -16,6 +16,8 @@ type Props = {
   tall?: boolean;
   /** Replaces the dialog that it was opened from, which keeps its typed values. */
   inPlace?: boolean;
+  /** Focuses the cross first. For dialogs without a field that people mostly open to look something up. */
+  startsAtCross?: boolean;
   /** Content that stays below the title while the body scrolls. */
   tools?: ReactNode;
   /** A fixed last line. Forms use `FormButtons` instead. */
@@ -27,7 +29,7 @@ type Props = {
  * restores it afterwards.
  */
 export function Modal(props: Props) {
-  const { title, children, onClose, busy, wide, tall, inPlace, tools, footer } = props;
+  const { title, children, onClose, busy, wide, tall, inPlace, startsAtCross, tools, footer } = props;
   const dialog = useRef<HTMLDialogElement>(null);
   const titleId = useId();
 
@@ -41,8 +43,9 @@ export function Modal(props: Props) {
     // When the dialog closes, the browser restores the focus to the element that has it now.
     if (document.activeElement === document.body) focusHome();
     openDialog(element);
+    if (startsAtCross) element.querySelector<HTMLElement>('.modal-close')?.focus();
     return () => element.close();
-  }, []);
+  }, [startsAtCross]);
 
   const handleKey = useEffectEvent((event: KeyboardEvent) => {
     // Listens to the document, because nothing in the dialog may have the focus.
