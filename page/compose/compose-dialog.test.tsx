@@ -158,6 +158,11 @@ test('a template and a signature that were not saved are still there after the l
   await button('Шаблоны и подпись').click();
   await expect.element(field('Название шаблона')).toHaveFocus();
   await expect.element(signature).toHaveValue('Анна');
+  await field('Отправить с аккаунта').selectOptions('b');
+  await expect.element(button('Вставить шаблон Шаблон b')).toBeVisible();
+  await expect.element(text).not.toBeInTheDocument();
+  await expect.element(signature).toHaveValue('');
+  await field('Отправить с аккаунта').selectOptions('a');
   await button('Сохранить подпись').click();
   // Looking at another template doesn't lose the text either.
   await button('Изменить шаблон Шаблон a').click();
