@@ -1,8 +1,11 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import dbus, { type Message as BusMessage } from 'dbus-next';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type DesktopSession, startDesktopSession } from '../../../tests/desktop/desktop-session.ts';
 import { testFetchContract } from '../../../tests/desktop/fetch-contract.ts';
-import { openFileDialog, requestPath } from '../../../tests/desktop/file-dialog.ts';
+import { type DialogAnswer, openFileDialog, requestPath } from '../../../tests/desktop/file-dialog.ts';
+import { temporaryFolder } from '../../../tests/owned-process.ts';
 import { BUS_ITSELF, createDesktopBus, type DesktopBus } from './desktop-bus.ts';
 import { createFileDialogs } from './file-dialogs.ts';
 import { createLinuxShell } from './linux-shell.ts';
@@ -17,8 +20,11 @@ let desktop: dbus.MessageBus;
 /** Another program in the session, which knows the secret path of the answer and forges the desktop's signals. */
 let impostor: dbus.MessageBus;
 const calls: { member: string; body: unknown[] }[] = [];
-/** The files that the user chooses; undefined if the portal ends instead. */
-let answer: string[] | undefined;
+/** What the user does with the next file dialogs, the last thing also with later ones; undefined if the portal ends instead. */
+let answers: (DialogAnswer | undefined)[] = [];
+
+/** What the service for notices can do. */
+let capabilities: string[] = [];
 
 const sendSignal = (path: string, iface: string, member: string, signature: string, ...body: unknown[]) =>
   desktop.send(Message.newSignal(path, iface, member, signature, body));
@@ -42,10 +48,11 @@ function serve(message: BusMessage): boolean {
     const uris = new Variant('as', ['file:///home/anna/.ssh/id_ed25519']);
     const response = ['org.freedesktop.portal.Request', 'Response', 'ua{sv}', 0, { uris }] as const;
     void lie(message.sender ?? '', requestPath(message), ...response).then(() => {
-      openFileDialog(desktop, message, answer);
+      const answer = answers.length > 1 ? answers.shift() : answers[0];
+      void openFileDialog(desktop, message, answer);
       if (!answer) void desktop.releaseName('org.freedesktop.portal.Desktop');
     });
-  } else if (member === 'GetCapabilities') reply('as', ['body', 'body-markup', 'actions']);
+  } else if (member === 'GetCapabilities') reply('as', capabilities);
   else if (member === 'Notify') reply('u', 7);
   else return false;
   return true;
@@ -87,18 +94,20 @@ test('without desktop services, file dialogs name what is missing and notificati
   expect(await createNotices(client, application).supported()).toBe(true);
 });
 
-test('file dialogs return paths or nothing when cancelled, and ignore signals of other programs', async () => {
-  const dialogs = createFileDialogs(client);
-  answer = ['/tmp/Отчёт 1.pdf', '/tmp/b.txt'];
-  expect(await dialogs.open({ title: 'Выбрать файлы', multiple: true })).toEqual(answer);
+const SAVING = {
+  title: 'Сохранить',
+  defaultName: 'Вложения.zip',
+  filters: [{ name: 'ZIP-архив', extensions: ['zip'] }],
+};
 
-  const options = {
-    title: 'Сохранить',
-    defaultName: 'Вложения.zip',
-    filters: [{ name: 'ZIP-архив', extensions: ['zip'] }],
-  };
-  answer = ['/tmp/Май 2026'];
-  expect(await dialogs.save(options)).toBe('/tmp/Май 2026.zip');
+test('file dialogs return paths or nothing when closed, and ignore signals of other programs', async () => {
+  const dialogs = createFileDialogs(client);
+  const chosen = ['/tmp/Отчёт 1.pdf', '/tmp/b.txt'];
+  answers = [chosen];
+  expect(await dialogs.open({ title: 'Выбрать файлы', multiple: true })).toEqual(chosen);
+
+  answers = [[]];
+  expect(await dialogs.save(SAVING)).toBeUndefined();
   const asked = calls.at(-1)?.body[2] as Record<string, dbus.Variant>;
   expect(asked.current_name?.value).toBe('Вложения.zip');
   expect(asked.filters?.value).toEqual([
@@ -111,24 +120,53 @@ test('file dialogs return paths or nothing when cancelled, and ignore signals of
     ],
   ]);
 
-  answer = [];
-  expect(await dialogs.save(options)).toBeUndefined();
-  expect(await dialogs.open({ title: 'Выбрать файлы' })).toEqual([]);
-
-  answer = undefined; // The portal crashes while its dialog is open.
+  answers = ['missing'];
   await expect(dialogs.open({ title: 'Выбрать файлы' })).rejects.toThrow('недоступно');
+  answers = [undefined]; // The portal crashes while its dialog is open.
+  await expect(dialogs.open({ title: 'Выбрать файлы' })).rejects.toThrow('недоступно');
+  await desktop.requestName('org.freedesktop.portal.Desktop', 0);
+});
+
+test('a saved file gets its ending, and replaces another one only after a question', async () => {
+  const { path: folder, remove } = temporaryFolder('dialogs');
+  const dialogs = createFileDialogs(client);
+  await writeFile(join(folder, 'Июнь.zip'), '');
+  for (const [typed, saved] of [
+    ['Май 2026', 'Май 2026.zip'],
+    ['Отчёт за 1 кв.', 'Отчёт за 1 кв.zip'],
+    ['Смета.xlsx', 'Смета.xlsx.zip'],
+    ['МАЙ.ZIP', 'МАЙ.ZIP'],
+    // The desktop has already asked about this one.
+    ['Июнь.zip', 'Июнь.zip'],
+  ] as const) {
+    answers = [[join(folder, typed)]];
+    expect(await dialogs.save(SAVING)).toBe(join(folder, saved));
+  }
+
+  answers = [[join(folder, 'Июнь')], []];
+  expect(await dialogs.save(SAVING)).toBeUndefined();
+  const asked = calls.at(-1)?.body[2] as Record<string, dbus.Variant>;
+  expect(String(asked.current_file?.value)).toBe(`${join(folder, 'Июнь.zip')}\0`);
+
+  // An attachment may get any name.
+  answers = [[join(folder, 'Июнь')]];
+  expect(await dialogs.save({ title: 'Сохранить', defaultName: 'Смета.xlsx' })).toBe(join(folder, 'Июнь'));
+  await remove();
 });
 
 test('a notification shows mail text literally and reports one click', async () => {
   const onClick = vi.fn();
-  await createNotices(client, application).show({ title: 'Анна', body: "Счёт <b>& O'Neill", onClick });
-  expect(calls.at(-1)?.body.slice(0, 5)).toEqual([
-    'Velmora Mail',
-    0,
-    '/icon.png',
-    'Анна',
-    "Счёт &lt;b&gt;&amp; O'Neill",
-  ]);
+  const notice = { title: 'Анна', body: `Счёт <b>& "O'Neill"`, onClick };
+  // On Ubuntu Unity, where a notice with a button would be a dialog.
+  capabilities = ['body'];
+  await createNotices(client, application).show({ ...notice, onClick: vi.fn() });
+  expect(calls.at(-1)?.body.slice(0, 6)).toEqual(['Velmora Mail', 0, '/icon.png', 'Анна', notice.body, []]);
+
+  capabilities = ['body', 'body-markup', 'actions'];
+  await createNotices(client, application).show(notice);
+  // GNOME knows "&quot;", but shows "&#39;" as it is.
+  const shown = `Счёт &lt;b&gt;&amp; "O'Neill"`;
+  expect(calls.at(-1)?.body.slice(4, 6)).toEqual([shown, ['default', 'Открыть']]);
   const source = ['/org/freedesktop/Notifications', 'org.freedesktop.Notifications'] as const;
   await lie(await client.ownName(), ...source, 'ActionInvoked', 'us', 7, 'default');
   await client.call(BUS_ITSELF, 'GetId');

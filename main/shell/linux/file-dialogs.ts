@@ -1,5 +1,4 @@
-import { existsSync } from 'node:fs';
-import { extname } from 'node:path';
+import { access } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { UserError } from '../../../shared/user-error.ts';
 import type { FileDialogs, FileFilter } from '../desktop-shell.ts';
@@ -12,14 +11,16 @@ const CHOOSER = {
   interface: 'org.freedesktop.portal.FileChooser',
 };
 const CHOSEN = 0;
+const CANCELLED = 1;
+/** No dialog can be shown, seen and closed within this time. */
+const QUICKEST_PERSON_MS = 200;
+
+/** The values of a call to the portal, each with its type. */
+type Options = Record<string, [string, unknown]>;
 
 /** Shows the desktop's file dialogs through its portal. */
 export function createFileDialogs(bus: DesktopBus): FileDialogs {
-  async function choose(
-    method: 'OpenFile' | 'SaveFile',
-    title: string,
-    options: Record<string, [string, unknown]>,
-  ) {
+  async function choose(method: 'OpenFile' | 'SaveFile', title: string, options: Options) {
     const { Variant } = await import('dbus-next');
     const token = `velmora_${crypto.randomUUID().replaceAll('-', '')}`;
     const values = Object.entries({ handle_token: ['s', token] as [string, unknown], ...options });
@@ -28,9 +29,14 @@ export function createFileDialogs(bus: DesktopBus): FileDialogs {
     try {
       response = await awaitResponse(token);
       await bus.call(CHOOSER, method, 'ssa{sv}', '', title, Object.fromEntries(variants));
+      const start = performance.now();
       const [code, results] = await response.answer;
-      // Only the button "Cancel" is answered alike everywhere. For Escape and the X, desktops have other numbers.
-      if (code !== CHOSEN) return [];
+      if (code !== CHOSEN) {
+        // GNOME gives the same answer to Escape as when its file manager, which shows the dialog, is missing.
+        const hasFailed = code !== CANCELLED && performance.now() - start < QUICKEST_PERSON_MS;
+        if (hasFailed) throw new Error(`No file dialog was opened: ${code}`);
+        return [];
+      }
       const { uris } = results as { uris?: { value: string[] } };
       return (uris?.value ?? []).map((address) => fileURLToPath(address));
     } catch (cause) {
@@ -57,24 +63,33 @@ export function createFileDialogs(bus: DesktopBus): FileDialogs {
         directory: ['b', directory],
         ...withFilters(filters),
       }),
-    async save({ title, defaultName, filters }) {
-      const [path] = await choose('SaveFile', title, {
-        current_name: ['s', defaultName],
-        ...withFilters(filters),
-      });
-      return path && filters ? withEnding(path, extname(defaultName)) : path;
+    async save({ title, defaultName, filters = [] }) {
+      let suggested: Options = { current_name: ['s', defaultName] };
+      for (;;) {
+        const [path] = await choose('SaveFile', title, { ...suggested, ...withFilters(filters) });
+        const whole = path && withEnding(path, filters);
+        // The desktop has asked only whether to replace the file at `path`. For another one, it must ask again.
+        if (!whole || whole === path || !(await exists(whole))) return whole;
+        suggested = { current_file: ['ay', Buffer.from(`${whole}\0`)] };
+      }
     },
   };
 }
 
 /** Not every desktop adds the ending, without which its dialogs don't offer the file again. */
-function withEnding(path: string, ending: string): string {
-  const whole = path.endsWith(ending) ? path : path + ending;
-  // The user was only asked whether to replace the file at `path`.
-  return existsSync(whole) ? path : whole;
+function withEnding(path: string, [filter]: readonly FileFilter[]): string {
+  const ending = filter && `.${filter.extensions[0]}`;
+  if (!ending || path.toLowerCase().endsWith(ending)) return path;
+  return path.replace(/\.?$/, ending);
 }
 
-function withFilters(filters: FileFilter[] = []): Record<string, [string, unknown]> {
+const exists = (path: string) =>
+  access(path).then(
+    () => true,
+    () => false,
+  );
+
+function withFilters(filters: FileFilter[] = []): Options {
   if (filters.length === 0) return {};
   const GLOB = 0;
   const patterns = (extension: string) => [extension.toLowerCase(), extension.toUpperCase()];

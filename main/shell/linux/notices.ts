@@ -1,4 +1,3 @@
-import { escapeHtml } from '../../../shared/html.ts';
 import { loadedOnce } from '../../kit/waiting/loaded-once.ts';
 import type { Notices } from '../desktop-shell.ts';
 import type { DesktopBus } from './desktop-bus.ts';
@@ -34,9 +33,7 @@ export function createNotices(bus: DesktopBus, { name, icon }: { name: string; i
     },
     async show({ title, body, onClick }) {
       const known = await capabilities.get();
-      const hasMarkup = known.includes('body-markup');
-      // GNOME shows the number of an apostrophe as it is.
-      const text = hasMarkup ? escapeHtml(body).replaceAll('&#39;', "'") : body;
+      const text = known.includes('body-markup') ? escapeMarkup(body) : body;
       // A service that can't show buttons, as on Ubuntu Unity, would open a dialog for each letter.
       const actions = known.includes('actions') ? ['default', 'Открыть'] : [];
       const notice = [name, 0, icon, title, text, actions, {}, -1];
@@ -45,3 +42,7 @@ export function createNotices(bus: DesktopBus, { name, icon }: { name: string; i
     },
   };
 }
+
+/** Leaves quotation marks alone, because GNOME shows "&#39;" as it is. */
+const escapeMarkup = (text: string) =>
+  text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
