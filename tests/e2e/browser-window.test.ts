@@ -7,6 +7,8 @@ import { expect, test, vi } from 'vitest';
 import type { DesktopWindow, WindowOptions } from '../../main/shell/desktop-shell.ts';
 import { launchBrowser } from '../../main/shell/linux/browser-launch.ts';
 import { type BrowserWindow, openBrowserWindow } from '../../main/shell/linux/browser-window.ts';
+import { startDesktopNotices } from '../desktop/desktop-notices.ts';
+import { type DesktopSession, startDesktopSession } from '../desktop/desktop-session.ts';
 import { AFTER_ALL_OPENED, testWindowContract } from '../desktop/shell-contract.ts';
 import { startVirtualDisplay } from '../desktop/virtual-display.ts';
 import { temporaryFolder } from '../owned-process.ts';
@@ -15,6 +17,8 @@ import { serveLocally } from '../serve-locally.ts';
 const folder = temporaryFolder('window');
 const answers = new Map<string, unknown>();
 let display: Awaited<ReturnType<typeof startVirtualDisplay>>;
+let session: DesktopSession;
+let desktop: Awaited<ReturnType<typeof startDesktopNotices>>;
 let window: BrowserWindow;
 
 const press = (...keys: string[]) =>
@@ -22,7 +26,7 @@ const press = (...keys: string[]) =>
 
 /** Opens the real window with a page that also runs expressions from the test. */
 async function openWindow(options: WindowOptions): Promise<DesktopWindow> {
-  window = await openBrowserWindow(options, { env: { ...process.env, DISPLAY: display.name } });
+  window = await openBrowserWindow(options, { env: { ...session.env, DISPLAY: display.name } });
   const load: DesktopWindow['load'] = (target, { script, values, onCall }) =>
     window.load(target, {
       script: `(transport, ...values) => { (${script})(transport, ...values); (${RUN_EXPRESSIONS})(transport); }`,
@@ -51,6 +55,8 @@ async function inPage(expression: string): Promise<unknown> {
 
 const { calls } = testWindowContract(async () => {
   display = await startVirtualDisplay();
+  session = await startDesktopSession({ keyring: 'none' });
+  desktop = await startDesktopNotices(session.env);
   return {
     folder: folder.path,
     openWindow,
@@ -67,6 +73,8 @@ const { calls } = testWindowContract(async () => {
     },
     async close() {
       await display.close();
+      desktop.close();
+      await session.close();
       await folder.remove();
     },
   };
@@ -153,6 +161,19 @@ test('a copied text is on the clipboard', async () => {
   await window.copyText('почта@пример.рф');
   press('ctrl+v');
   await vi.waitUntil(async () => (await inPage('field.value')) === 'почта@пример.рф');
+});
+
+test('the browser shows notices with mail text as it is, and reports one click', async () => {
+  const onClick = vi.fn();
+  await window.notices.show({ title: 'Анна', body: 'Старое письмо', onClick: vi.fn() });
+  await window.notices.show({ title: "<i>Don't</i>", body: 'Счёт <b>& договор', onClick });
+  await vi.waitUntil(() => desktop.shown.length === 2);
+  expect(desktop.shown[1]).toEqual({ title: "<i>Don't</i>", body: 'Счёт &lt;b&gt;&amp; договор' });
+  desktop.click();
+  desktop.click();
+  await vi.waitUntil(() => onClick.mock.calls.length > 0);
+  await window.notices.show({ title: 'Анна', body: 'Новое письмо', onClick: vi.fn() });
+  expect(onClick).toHaveBeenCalledTimes(1);
 });
 
 test('a page that crashes leaves no copy of its memory', async () => {

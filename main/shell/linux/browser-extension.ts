@@ -8,7 +8,7 @@ const EXTENSION = join(PROGRAM_ROOT, 'main/shell/linux/extension');
 
 export type BrowserExtension = ReturnType<typeof createBrowserExtension>;
 
-/** An empty extension for what only extensions can do. It is loaded on first use, and its scripts are sent to it. */
+/** For what only the browser's extensions can do: zoom to any percentage, and show notices. It is loaded on first use. */
 export function createBrowserExtension({ browser, session, folder }: LaunchedBrowser) {
   return loadedOnce(async () => {
     const created = browser.next(

@@ -98,7 +98,11 @@ export function createLinuxShell({ env = process.env, onDevToolsAddress }: Optio
 
     notices: {
       supported: notices.supported,
-      show: (notice) => ((isGnomeOnWayland && window?.notices) || notices).show(notice),
+      async show(notice) {
+        if (!window || !isGnomeOnWayland) return notices.show(notice);
+        // Fails, for example, if an administrator has forbidden the browser's extensions.
+        await window.notices.show(notice).catch(() => notices.show(notice));
+      },
     },
     dialogs: createFileDialogs(session),
     clipboard: {
