@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
+import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { expectAccessible } from '../testing/expect-accessible.ts';
 import { listedMessage } from '../testing/listed-message.ts';
@@ -14,6 +15,11 @@ const messages = [3, 2, 1].map((uid) => listedMessage(uid));
 const sixty = Array.from({ length: 60 }, (_, index) => listedMessage(60 - index));
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const row = (uid: number) => button(new RegExp(`Письмо ${uid}$`));
+
+const folder = (path: string): MailFolder => ({
+  ...{ path, name: path, delimiter: '/', specialUse: null, selectable: true },
+  ...{ protected: path === 'INBOX', canCreateChild: true, total: 0, unread: 0 },
+});
 
 async function open(bridge: Partial<DesktopBridge> = {}, listed = messages): Promise<void> {
   await openProgram(listed, bridge);
@@ -155,10 +161,6 @@ test('the focus moves on when its element is removed, and returns when it was on
 
 test('the focus follows its folder, and goes to the next one after a deletion', async () => {
   await page.viewport(1440, 900);
-  const folder = (path: string) => ({
-    ...{ path, name: path, delimiter: '/', specialUse: null, selectable: true },
-    ...{ protected: path === 'INBOX', canCreateChild: true, total: 0, unread: 0 },
-  });
   // Not all of them fit into the window.
   let names = Array.from({ length: 100 }, (_, index) => `Зал ${100 + index}`);
   let changeElsewhere: () => void = () => {};
@@ -194,6 +196,18 @@ test('the focus follows its folder, and goes to the next one after a deletion', 
     await expect.element(button(`Зал 100${added}`)).toBeInTheDocument();
     await expect.element(button('Зал 107')).toHaveFocus();
   }
+});
+
+test('a folder can be chosen by keyboard as soon as the folders are loaded, and a key pressed earlier does nothing', async () => {
+  await page.viewport(1440, 900);
+  const folders = Promise.withResolvers<MailFolder[]>();
+  await open({ listFolders: () => folders.promise });
+  await row(3).click();
+  (button('Переместить в папку').element() as HTMLElement).focus();
+  await userEvent.keyboard('{Enter}{Enter}');
+  await expect.element(page.getByText('Загружаем папки…')).toBeVisible();
+  folders.resolve([folder('Счета')]);
+  await expect.element(page.getByLabelText('Папка назначения')).toHaveFocus();
 });
 
 test('a range of letters can be selected with the mouse and deleted with a key', async () => {

@@ -4,6 +4,7 @@ import { type MailFolder, samePath } from '../../../shared/mail/folder.ts';
 import type { MessageSummary } from '../../../shared/mail/message.ts';
 import { FormButtons } from '../../kit/controls/form-buttons.tsx';
 import { InlineError } from '../../kit/controls/inline-error.tsx';
+import { ProgressLine } from '../../kit/controls/progress-line.tsx';
 import { Modal } from '../../kit/overlays/modal.tsx';
 import { errorMessage } from '../../kit/process/error-message.ts';
 import { useSingleAction } from '../../kit/state/single-action.ts';
@@ -64,19 +65,17 @@ export function MoveMessagesDialog({ workspace, request, onClose }: DialogProps<
       onClose={onClose}
     >
       <form onSubmit={submit}>
-        {isLoading && <p className="note">Загружаем папки…</p>}
+        {isLoading && <ProgressLine>Загружаем папки…</ProgressLine>}
         {choices && choices.length > 1 && (
           <p className="note">
             Выберите папку для каждого аккаунта. Если оставить поле пустым, письма этого аккаунта останутся на
             месте.
           </p>
         )}
-        {choices?.map(({ account, folders, error }, index) => (
+        {choices?.map(({ account, folders, error }) => (
           <label key={account.id} className="field">
             {choices.length === 1 ? 'Папка назначения' : account.email}
             <select
-              // biome-ignore lint/a11y/noAutofocus: the dialog opened with nothing to choose yet
-              autoFocus={index === 0}
               value={destinations[account.id] ?? ''}
               disabled={busy || isLoading || folders.length === 0}
               onChange={(event) => setChosen({ ...chosen, [account.id]: event.target.value })}
