@@ -174,6 +174,22 @@ test('a template and a signature that were not saved are still there after the l
   expect(saveComposePreferences.mock.lastCall?.[0].templates[1]).toMatchObject({ name: 'Отказ' });
 });
 
+test('a signature typed back to the stored one gives way to what another computer stores', async () => {
+  let stored = 'Анна';
+  await openComposer({
+    getComposePreferences: async (accountId) => ({ ...preferencesOf(accountId), signature: stored }),
+  });
+  const signature = page.getByRole('textbox', { name: 'Подпись аккаунта' });
+  await button('Шаблоны и подпись').click();
+  await signature.fill('Анна!');
+  await signature.fill('Анна');
+  await userEvent.keyboard('{Escape}');
+  stored = 'Анна Белова';
+  await button(/^Написать/).click();
+  await button('Шаблоны и подпись').click();
+  await expect.element(signature).toHaveValue('Анна Белова');
+});
+
 test('a second Enter or click does nothing after the first has removed the button', async () => {
   const files = ['скан 1.pdf', 'скан 2.pdf', 'скан 3.pdf'].map((filename) => ({
     id: filename,

@@ -90,7 +90,9 @@ function ComposeOptionsPanel(props: PanelProps) {
             maxLength={MAX_PLAIN_SIGNATURE_LENGTH}
             value={signature}
             disabled={busy}
-            onChange={(event) => keepSignature(event.target.value)}
+            onChange={({ target }) =>
+              keepSignature(target.value === preferences.signature ? undefined : target.value)
+            }
             onPaste={pasteWithAddresses}
           />
         </label>
