@@ -576,6 +576,18 @@ test('switching to the compact list and back keeps the scroll position', async (
   }
 });
 
+test('the list keeps its scroll position when a narrow window becomes wide', async () => {
+  await page.viewport(640, 900);
+  await open({}, sixty);
+  await expect.element(row(60)).toBeVisible();
+  document.querySelector<HTMLElement>('.workspace-shell')?.style.setProperty('height', '900px');
+  const list = document.querySelector('.message-list') as HTMLElement;
+  list.scrollTop = 1_800;
+  await page.viewport(1440, 900);
+  await expect.poll(() => list.clientWidth).toBe(343);
+  expect(list.scrollTop).toBe(1_800);
+});
+
 test('letters that arrive above a scrolled list leave the visible rows in place', async () => {
   await page.viewport(1440, 900);
   const listed = [...sixty];

@@ -33,7 +33,8 @@ export function WorkspaceShell({ rail, children, focusEnabled }: Props) {
         style={{
           '--account-rail-width': `${shown.rail.width}px`,
           '--folder-sidebar-width': `${shown.folders.width}px`,
-          '--message-list-width': `${shown.messages.width}px`,
+          // A widened window shows the list for a moment with this width. At 0 px the list would scroll to its start.
+          '--message-list-width': shown.messages.visible ? `${shown.messages.width}px` : undefined,
         }}
         onFocusCapture={activate}
         onPointerDownCapture={activate}
