@@ -2,7 +2,7 @@ import { UserError } from '../../../shared/user-error.ts';
 import { refusalOf } from '../../kit/mail-refusal.ts';
 import type { BatchInput } from '../access/mail-access.ts';
 import type { CopiedUids, FetchedMessage, ImapClient } from '../imap/imap-client.ts';
-import { copiedBefore } from './earlier-copies.ts';
+import { copiedBefore, withoutSecondCopies } from './earlier-copies.ts';
 
 /** How many letters are copied before their originals are removed. Slow servers need seconds for each. */
 const FIRST_PORTION = 10;
@@ -18,8 +18,9 @@ export async function moveByCopying(
   client: ImapClient,
   letters: readonly FetchedMessage[],
   destination: string,
-  { copying, noteCopying }: Pick<BatchInput, 'copying' | 'noteCopying'>,
+  input: Pick<BatchInput, 'copying' | 'noteCopying' | 'othersDoIt'>,
 ): Promise<CopiedUids> {
+  const { copying, noteCopying } = input;
   let left = letters;
   let uidValidity = '';
   const places = new Map<number, number>();
@@ -48,6 +49,8 @@ export async function moveByCopying(
     }
   } catch (error) {
     if (!hasMoved) throw error;
+    // The next attempt doesn't find these letters any more.
+    await withoutSecondCopies(client, destination, { uidValidity, uids: places }, input);
     throw new UserError('Перемещена только часть писем.', { code: 'MOVE_UNFINISHED', cause: error });
   }
   return { uidValidity, uids: places };

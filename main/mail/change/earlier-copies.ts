@@ -1,4 +1,4 @@
-import type { Copying } from '../access/mail-access.ts';
+import type { BatchInput, Copying } from '../access/mail-access.ts';
 import type { CopiedUids, FetchedMessage, ImapClient } from '../imap/imap-client.ts';
 import { assertMailboxEpoch } from '../imap/imap-values.ts';
 
@@ -36,11 +36,31 @@ export async function copiedBefore(
   return { uidValidity: target.uidValidity, uids };
 }
 
+/** Removes copies of letters that an interrupted attempt or another computer has moved there too. Returns the others. */
+export async function withoutSecondCopies(
+  client: ImapClient,
+  destination: string,
+  { uidValidity, uids }: CopiedUids,
+  { copying, othersDoIt }: Pick<BatchInput, 'copying' | 'othersDoIt'>,
+): Promise<CopiedUids> {
+  // Another computer may be moving any of the letters now. The copies of an interrupted attempt, of letters up to
+  // `copying.last`, may have been made only after this one has looked for them.
+  const last = othersDoIt ? Infinity : (copying?.last ?? 0);
+  const mayBeDouble = [...uids].flatMap(([source, copy]) => (source <= last ? [copy] : []));
+  try {
+    const second = await removeSecondCopies(client, destination, mayBeDouble, copying?.uid);
+    return { uidValidity, uids: new Map([...uids].filter(([, copy]) => !second.includes(copy))) };
+  } catch {
+    // The move itself has succeeded.
+    return { uidValidity, uids };
+  }
+}
+
 /**
  * Removes duplicates that some servers create when two computers move the same messages at once, or when one does so
  * twice. The earlier copy stays, if its UID is at least `from`. Returns the removed copies, all made by this computer.
  */
-export async function removeSecondCopies(
+async function removeSecondCopies(
   client: ImapClient,
   folder: string,
   copies: readonly number[],

@@ -3,7 +3,9 @@ import type { PasswordAccount } from '../../../shared/accounts/account.ts';
 import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
 import { startScriptedImap } from '../../../tests/mail-servers/scripted-imap.ts';
 import { testAccount } from '../../../tests/test-account.ts';
-import type { BatchInput, MessagePage } from '../access/mail-access.ts';
+import type { BatchInput, Copying, MessagePage } from '../access/mail-access.ts';
+import { createImapClient } from '../imap/create-imap-client.ts';
+import { ImapFailure } from '../imap/imap-failure.ts';
 import { listMessages } from '../list/mail-list.ts';
 import { withClient } from '../service/mail-connection.ts';
 import { mailServiceContext } from '../service/mail-service-context.ts';
@@ -176,6 +178,49 @@ test('letters moved by two computers at once are not duplicated', async () => {
   const options = { folder: 'Other', exactFolder: true, headersOnly: true, limit: 100 };
   const { messages } = (await listMessages(context, there, options)) as MessagePage;
   expect(messages.map(({ subject }) => subject).toSorted()).toEqual([...uids.map(String), 'old'].toSorted());
+});
+
+test.each([
+  { portion: 1, others: 11 },
+  { portion: 2, others: 10 },
+])('a move interrupted in portion $portion duplicates no letters of another computer', async (row) => {
+  await using plain = await startDovecot({ users: [user], without: ['MOVE'] });
+  const there = testAccount(user, plain);
+  const uids = Array.from({ length: 11 }, (_, index) => index + 1);
+  const letters = uids.map((uid) => ({ source: `Message-ID: <${uid}@x>\r\nSubject: ${uid}\r\n\r\n` }));
+  await plain.addMessages(user.email, 'INBOX', letters);
+  await plain.createFolder(user.email, 'Other');
+  const subjects = async () => {
+    const options = { folder: 'Other', exactFolder: true, headersOnly: true };
+    const { messages } = (await listMessages(context, there, options)) as MessagePage;
+    return messages.map(({ subject }) => Number(subject)).toSorted((a, b) => a - b);
+  };
+  let portions = 0;
+  const createImap: typeof createImapClient = (...settings) => {
+    const client = createImapClient(...settings);
+    const move: typeof client.move = async (...portion) => {
+      portions += 1;
+      if (portions === 1) {
+        await plain.addMessages(user.email, 'Other', letters.slice(0, row.others));
+        await subjects();
+      }
+      if (portions === row.portion) throw new ImapFailure('', { code: 'NoConnection' });
+      return client.move(...portion);
+    };
+    return Object.create(client, { move: { value: move } });
+  };
+  let copying: Copying | undefined;
+  const attempt = () =>
+    batchMessages(mailServiceContext({ createImap }), there, {
+      ...{ folder: 'INBOX', uids, action: 'move', destination: 'Other', othersDoIt: true },
+      ...(copying && { copying }),
+      noteCopying: async (now) => {
+        copying = now;
+      },
+    });
+  await expect(attempt()).rejects.toThrow();
+  await attempt();
+  expect(await subjects()).toEqual(uids);
 });
 
 test.each([

@@ -11,7 +11,7 @@ import { assertMailboxEpoch } from '../imap/imap-values.ts';
 import { withClient } from '../service/mail-connection.ts';
 import type { MailServiceContext } from '../service/mail-service-context.ts';
 import { moveByCopying } from './copied-moves.ts';
-import { removeSecondCopies } from './earlier-copies.ts';
+import { withoutSecondCopies } from './earlier-copies.ts';
 import { moveTargets, openReferredFolder, resolveFolder } from './mail-folder-roles.ts';
 
 /** Sets or removes the read or starred flag of one message. */
@@ -160,26 +160,6 @@ async function moveTo(
       ? 'Письма не удалось переместить: в почтовом ящике нет места.'
       : 'Письма не удалось переместить';
     throw new UserError(message, { code: 'MOVE_FAILED', cause: error });
-  }
-}
-
-/** Removes copies of letters that an interrupted attempt or another computer has moved there too. Returns the others. */
-async function withoutSecondCopies(
-  client: ImapClient,
-  destination: string,
-  { uidValidity, uids }: CopiedUids,
-  { copying, othersDoIt }: BatchInput,
-): Promise<CopiedUids> {
-  // Letters up to `last` may be there twice. The server may have made the copies of an interrupted attempt after this one has
-  // looked for them, and another computer may be moving the same letters now.
-  const { last = othersDoIt ? Infinity : 0, uid: from } = copying ?? {};
-  const mayBeDouble = [...uids].flatMap(([source, copy]) => (source <= last ? [copy] : []));
-  try {
-    const second = await removeSecondCopies(client, destination, mayBeDouble, from);
-    return { uidValidity, uids: new Map([...uids].filter(([, copy]) => !second.includes(copy))) };
-  } catch {
-    // The move itself has succeeded.
-    return { uidValidity, uids };
   }
 }
 
