@@ -310,19 +310,24 @@ test('a letter that may have left is never sent again, even if the server was bu
   expect(sent).toEqual(['a']);
 });
 
-test('a letter that a busy server always refuses lets the others go first, and is tried ever more rarely', async () => {
+test('a letter that a busy server always refuses delays no others, and is tried ever more rarely', async () => {
   await add('a', 1);
   await add('b', 2);
+  await add('c', 3.6);
   pass(3);
+  let minute = 0;
+  let leftAt = 0;
   answer = async () => {
-    if (sent.at(-1) === 'b') return {};
+    if (sent.at(-1) === 'c') leftAt = minute;
+    if (sent.at(-1) !== 'a') return {};
     throw new UserError('Сервер занят.', { cause: { responseCode: 421 } });
   };
-  for (let minute = 0; minute < 60; minute += 1) {
+  for (; minute < 60; minute += 1) {
     await program.tick();
     pass(1 / 60);
   }
   expect(sent.slice(0, 2)).toEqual(['a', 'b']);
+  expect(leftAt).toBe(36);
   expect(sent.length).toBeLessThan(10);
 });
 

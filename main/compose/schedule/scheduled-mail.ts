@@ -32,8 +32,8 @@ const MAX_HISTORY = 20;
 const MAX_AHEAD_MS = 366 * 24 * 60 * 60 * 1000;
 const MAX_SUBJECT = 160;
 const MAX_NOTE = 1_000;
-/** How long all letters of a mailbox wait after its server could not be reached. After a limit they wait ever longer. */
-const UNREACHED_PAUSE_MS = 60_000;
+/** How long all letters of a mailbox wait after its server could not be reached, or was busy. */
+const MAILBOX_PAUSE_MS = 60_000;
 /** How long a letter waits after the server has refused it or its sign-in. The refusal may last for days. */
 const REFUSED_PAUSE_MS = 15 * 60_000;
 /** The program ends after five seconds at the latest, and the profile still has to be saved then. */
@@ -59,7 +59,7 @@ type Failure = {
   at: number;
   /** How long the letter waits, in milliseconds. */
   pause: number;
-  /** Set if all letters of this account wait with it. */
+  /** Set if the other letters of this account wait, too, but only for `MAILBOX_PAUSE_MS`: the server may take them. */
   accountId?: string;
 };
 
@@ -86,11 +86,13 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
   /** The last status of each letter that the page was told. */
   const shownStatus = new Map<string, ScheduledMailView['status']>();
 
-  function mustWait(item: ScheduledMailItem): boolean {
-    return [...failures].some(([draftId, { at, pause, accountId }]) => {
-      const isMeant = draftId === item.draftId || accountId === item.accountId;
-      return isMeant && !isPauseOver(at + pause, pause);
-    });
+  function mustWait({ draftId, accountId }: ScheduledMailItem): boolean {
+    const isHeldUp = ({ at }: Failure, pause: number) => !isPauseOver(at + pause, pause);
+    const own = failures.get(draftId);
+    if (own && isHeldUp(own, own.pause)) return true;
+    return [...failures.values()].some(
+      (failure) => failure.accountId === accountId && isHeldUp(failure, MAILBOX_PAUSE_MS),
+    );
   }
 
   /**
@@ -141,12 +143,12 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
       }
       if (refusal === 'for now') {
         // Each try may upload the whole letter, and a limit may last for a day.
-        const longer = 2 * (failures.get(draftId)?.pause ?? UNREACHED_PAUSE_MS / 2);
+        const longer = 2 * (failures.get(draftId)?.pause ?? MAILBOX_PAUSE_MS / 2);
         failures.set(draftId, { at, pause: Math.min(longer, REFUSED_PAUSE_MS), accountId });
         return ended('pending', reason);
       }
       if (isUnreached(error)) {
-        failures.set(draftId, { at, pause: UNREACHED_PAUSE_MS, accountId });
+        failures.set(draftId, { at, pause: MAILBOX_PAUSE_MS, accountId });
         return ended('pending', reason, 'Письмо уйдёт, когда появится связь.');
       }
       return ended('attention', reason, 'Проверьте папку «Отправленные» перед повторной отправкой.');
