@@ -18,12 +18,6 @@ export const keyringUnavailable = (cause: unknown) =>
     { code: 'ENCRYPTION_UNAVAILABLE', cause },
   );
 
-export const keyInOtherKeyring = () =>
-  new UserError(
-    'На этом компьютере две связки ключей, GNOME Keyring и KWallet, и сейчас отвечает не та, в которой лежит ключ к вашим данным. Они не повреждены. Перезагрузите компьютер и запустите программу снова.',
-    { code: 'ENCRYPTION_UNAVAILABLE' },
-  );
-
 /** The way out when the system no longer has the key of the profile. */
 export const lostKeyAdvice = (profileFile: string) =>
   `Если это повторяется и после перезагрузки компьютера, ключ утрачен: закройте программу, переименуйте файл ${profileFile} и подключите почту заново.`;

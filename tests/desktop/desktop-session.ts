@@ -12,9 +12,9 @@ const PROMPTER = 'org.gnome.keyring.SystemPrompter.service';
 type Options = {
   /**
    * "new": no program has stored a password yet, so the service has no keyring. "open": it has one, which needs no
-   * password. "none": there is no such service until `startKeyring()`.
+   * password. "none": there is no such service until `startKeyring()`. "wallet": the same, but KWallet is installed.
    */
-  keyring: 'new' | 'open' | 'none';
+  keyring: 'new' | 'open' | 'none' | 'wallet';
   env?: NodeJS.ProcessEnv;
 };
 
@@ -25,8 +25,9 @@ export async function startDesktopSession({ keyring, env: base = process.env }: 
   const prompter = join(folder, 'prompter');
   await mkdir(prompter);
   await symlink(join('/usr/share/dbus-1/services', PROMPTER), join(prompter, PROMPTER));
-  const services =
-    keyring === 'none' ? `<servicedir>${prompter}</servicedir>` : '<standard_session_servicedirs/>';
+  if (keyring === 'wallet') await writeFile(join(prompter, `${WALLET}.service`), walletService(folder));
+  const isInstalled = keyring === 'new' || keyring === 'open';
+  const services = isInstalled ? '<standard_session_servicedirs/>' : `<servicedir>${prompter}</servicedir>`;
   await writeFile(config, busConfig(folder, services));
   const bus = startOwned('dbus-daemon', [`--config-file=${config}`, '--nofork', '--print-address'], base);
   const [address] = await Promise.race([once(bus.stdout, 'data'), bus.ended]);
@@ -38,11 +39,20 @@ export async function startDesktopSession({ keyring, env: base = process.env }: 
     service = await startKeyring(folder, env, isOpen);
   }
 
-  if (keyring !== 'none') await start(keyring === 'open');
+  if (isInstalled) await start(keyring === 'open');
   return {
     env,
-    /** Starts the service without a keyring. */
-    startKeyring: () => start(false),
+    /** What KWallet keeps. */
+    walletFile: join(folder, WALLET_FILE),
+    /** Starts GNOME's service, by default without a keyring. */
+    startKeyring: (isOpen = false) => start(isOpen),
+    /** Ends KWallet, as at the end of a session. The bus starts it again when it is asked for. */
+    async endWallet() {
+      const answer = await ask(env, BUS, 'DBus.GetConnectionUnixProcessID', `string:${WALLET}`);
+      process.kill(Number(/uint32 (\d+)/.exec(answer)?.[1]));
+      while ((await ask(env, BUS, 'DBus.NameHasOwner', `string:${WALLET}`)).includes('boolean true'))
+        await pause(10);
+    },
     /** Locks the keyring, as the desktop does with the screen. Nothing here can unlock it. */
     lockKeyring: () =>
       ask(env, KEYRING, 'Secret.Service.Lock', 'array:objpath:/org/freedesktop/secrets/aliases/default'),
@@ -74,6 +84,14 @@ async function startKeyring(folder: string, env: NodeJS.ProcessEnv, isOpen: bool
   }
   return service;
 }
+
+const WALLET = 'org.kde.kwalletd6';
+const WALLET_FILE = 'wallet.json';
+
+const walletService = (folder: string) => `[D-BUS Service]
+Name=${WALLET}
+Exec=${process.execPath} ${join(import.meta.dirname, 'wallet-process.ts')} ${join(folder, WALLET_FILE)}
+`;
 
 const BUS = { service: 'org.freedesktop.DBus', path: '/' };
 const KEYRING = { service: 'org.freedesktop.secrets', path: '/org/freedesktop/secrets' };

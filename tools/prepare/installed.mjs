@@ -12,6 +12,8 @@ export function isInstalled(program) {
     try {
       const path = join(directory, program);
       accessSync(path, constants.X_OK);
+      // KWallet before version 5.97 keeps no passwords of programs that aren't KDE's.
+      if (program === 'kwalletd5') return readFileSync(path).includes('org.freedesktop.Secret');
       return program !== 'chromium-browser' || !startsMissingSnap(path);
     } catch {
       return false;

@@ -2,13 +2,11 @@ import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:
 import { cipherInto } from '../../kit/sealing/cipher-into.ts';
 import { loadedOnce } from '../../kit/waiting/loaded-once.ts';
 import { createSerialQueue } from '../../kit/waiting/serial-queue.ts';
-import { contentUnreadable, keyInOtherKeyring, keyringUnavailable } from '../desktop-failures.ts';
+import { contentUnreadable, keyringUnavailable } from '../desktop-failures.ts';
 import type { SecretStore } from '../desktop-shell.ts';
 import type { DesktopBus } from './desktop-bus.ts';
-import { hasTwoKeyrings, startWallet } from './missing-keyring.ts';
-import { createMissingKeyring } from './new-keyring.ts';
+import { findKeyrings, KEYRING_SERVICE, type Keyring } from './keyrings.ts';
 
-const SERVICE = 'Velmora Mail';
 const CURRENT = 'current key';
 
 /** Long enough for the user to type the keyring's password. */
@@ -38,11 +36,7 @@ export function createSecretStore(session: DesktopBus): SecretStore {
    * threads that also read and write files.
    */
   async function ask<T>(call: () => Promise<T>): Promise<T> {
-    const answer = inTurn(async () => {
-      // Without a bus, the call itself fails.
-      await startWallet(session).catch(() => {});
-      return call();
-    });
+    const answer = inTurn(call);
     const { promise: deadline, reject } = Promise.withResolvers<never>();
     const timer = setTimeout(() => reject(new Error('The keyring does not answer')), UNLOCK_DEADLINE);
     try {
@@ -54,29 +48,52 @@ export function createSecretStore(session: DesktopBus): SecretStore {
     }
   }
 
+  /**
+   * Searches all keyrings, because a computer may have two, and another one may serve this session than served the last.
+   * What is found elsewhere is copied into this session's keyring.
+   */
+  async function read(name: string): Promise<string | undefined> {
+    const value = await readQuickly(name);
+    if (value) return value;
+    let first: Keyring | undefined;
+    for await (const keyring of findKeyrings(session)) {
+      first ??= keyring;
+      const found = await keyring.read(name);
+      if (found === undefined) continue;
+      if (keyring !== first) await first.write(name, found).catch(() => {});
+      return found;
+    }
+    if (!first) throw new Error('There is no keyring');
+    return undefined;
+  }
+
   async function readKey(id: string): Promise<Key | undefined> {
-    const stored = known.get(id) ?? parseKey(id, await (await entry(id)).getPassword());
+    const stored = known.get(id) ?? parseKey(id, await read(id));
     if (stored) known.set(id, stored);
     return stored;
   }
 
   async function storedKey(): Promise<Key | undefined> {
-    const id = await (await entry(CURRENT)).getPassword();
+    const id = await read(CURRENT);
     return id ? readKey(id) : undefined;
   }
 
   /** Without a time limit, because the user may first have to choose the password of a new keyring. */
   const firstKey = loadedOnce(async (): Promise<Key> => {
-    await createMissingKeyring(session).catch((cause: unknown) => {
+    try {
+      const { value: keyring } = await findKeyrings(session).next();
+      if (!keyring) throw new Error('There is no keyring');
+      await keyring.createIfMissing();
+      return await ask(() => makeKey(keyring));
+    } catch (cause) {
       throw keyringUnavailable(cause);
-    });
-    return ask(makeKey);
+    }
   });
 
-  async function makeKey(): Promise<Key> {
+  async function makeKey(keyring: Keyring): Promise<Key> {
     const key = { id: randomUUID(), secret: randomBytes(32) };
-    await (await entry(key.id)).setPassword(key.secret.toString('base64'));
-    await (await entry(CURRENT)).setPassword(key.id);
+    await keyring.write(key.id, key.secret.toString('base64'));
+    await keyring.write(CURRENT, key.id);
     known.set(key.id, key);
     return key;
   }
@@ -104,10 +121,7 @@ export function createSecretStore(session: DesktopBus): SecretStore {
       const header = sealed.subarray(0, HEADER_BYTES);
       const id = header.toString('latin1', 1, 1 + ID_BYTES);
       const key = known.get(id) ?? (await ask(() => readKey(id)));
-      if (!key) {
-        const isElsewhere = await hasTwoKeyrings(session).catch(() => false);
-        throw isElsewhere ? keyInOtherKeyring() : contentUnreadable();
-      }
+      if (!key) throw contentUnreadable();
       const decipher = createDecipheriv('aes-256-gcm', key.secret, header.subarray(1 + ID_BYTES));
       decipher.setAAD(header).setAuthTag(sealed.subarray(HEADER_BYTES, HEADER_BYTES + TAG_BYTES));
       const start = decipher.update(sealed.subarray(HEADER_BYTES + TAG_BYTES));
@@ -131,14 +145,24 @@ export function createSecretStore(session: DesktopBus): SecretStore {
   };
 }
 
-async function entry(name: string) {
+/**
+ * Reads from the session's keyring with a library that loads much faster than the one for the bus, which counts at every
+ * start. It can neither start KWallet nor reach a second keyring, and KWallet refuses 2 of 100 of its encrypted calls.
+ */
+async function readQuickly(name: string): Promise<string | undefined> {
   // Loaded late, so that the window opens first.
   const { AsyncEntry } = await import('@napi-rs/keyring');
-  // Only the desktop's keyring is used. The library could fall back to the kernel's, which loses its keys at a restart.
-  return new AsyncEntry(SERVICE, name, { linux: { store: 'secret-service' } });
+  try {
+    // Only the desktop's keyring is used. The library could fall back to the kernel's, which loses its keys at a restart.
+    const entry = new AsyncEntry(KEYRING_SERVICE, name, { linux: { store: 'secret-service' } });
+    return (await entry.getPassword()) ?? undefined;
+  } catch (error) {
+    if (/dismissed/.test(String(error))) throw error;
+    return undefined;
+  }
 }
 
-function parseKey(id: string, stored: string | null): Key | undefined {
+function parseKey(id: string, stored: string | undefined): Key | undefined {
   const secret = Buffer.from(stored ?? '', 'base64');
   return secret.length === 32 ? { id, secret } : undefined;
 }

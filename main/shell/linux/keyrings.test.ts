@@ -1,0 +1,33 @@
+import { rm } from 'node:fs/promises';
+import { expect, onTestFinished, test } from 'vitest';
+import { startDesktopSession } from '../../../tests/desktop/desktop-session.ts';
+import { createDesktopBus } from './desktop-bus.ts';
+import { missingKeyring } from './missing-keyring.ts';
+import { createSecretStore } from './secret-store.ts';
+
+test('KWallet is started, and its key is still found when GNOME Keyring serves the session instead', async () => {
+  const desktop = await startDesktopSession({ keyring: 'wallet' });
+  // The keyring's library finds the bus only there, and only once.
+  Object.assign(process.env, desktop.env);
+  const bus = createDesktopBus('session', desktop.env);
+  onTestFinished(async () => {
+    bus.close();
+    await desktop.close();
+  });
+  const start = () => createSecretStore(bus);
+  const keyOf = (sealed: Buffer) => sealed.toString('latin1', 1, 37);
+  const sealed = await start().encrypt(Buffer.from('Пароль'));
+  expect(String(await start().decrypt(sealed))).toBe('Пароль');
+  expect(await missingKeyring(bus)).toBeUndefined();
+
+  await desktop.endWallet();
+  await desktop.startKeyring(true);
+  const store = start();
+  expect(keyOf(await store.encrypt(Buffer.from('Ещё')))).toBe(keyOf(sealed));
+  expect(String(await store.decrypt(sealed))).toBe('Пароль');
+
+  // By now GNOME Keyring has a copy.
+  await desktop.endWallet();
+  await rm(desktop.walletFile);
+  expect(String(await start().decrypt(sealed))).toBe('Пароль');
+});

@@ -1,0 +1,133 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import { awaitAnswer } from './desktop-answer.ts';
+import { BUS_ITSELF, type DesktopBus } from './desktop-bus.ts';
+
+/** The first keyring that starts in a session gets this name. */
+const SHARED_NAME = 'org.freedesktop.secrets';
+/** The others answer only under names of their own. After an automatic sign-in, the bus starts KWallet only by these. */
+const OWN_NAME = /^org\.(gnome\.keyring|kde\.kwalletd\d|kde\.secretservicecompat)$/;
+
+/** Marks the program's entries in a keyring. */
+export const KEYRING_SERVICE = 'Velmora Mail';
+/** The answer if there is no such keyring, or no question to ask. */
+const NONE = '/';
+
+export type Keyring = ReturnType<typeof createKeyring>;
+
+/** The keyrings of this computer, which are started as needed. The one that serves the session comes first. */
+export async function* findKeyrings(bus: DesktopBus): AsyncGenerator<Keyring, undefined> {
+  const lists = await Promise.all(
+    ['ListNames', 'ListActivatableNames'].map((list) => bus.call(BUS_ITSELF, list)),
+  );
+  const names = new Set(lists.flat(2).map(String));
+  if (names.has(SHARED_NAME)) yield createKeyring(bus, SHARED_NAME);
+  const others = [...names].filter((name) => OWN_NAME.test(name)).map((name) => createKeyring(bus, name));
+  const areReady = await Promise.all(others.map((keyring) => keyring.isReady()));
+  yield* others.filter((_, index) => areReady[index]);
+}
+
+function createKeyring(bus: DesktopBus, name: string) {
+  const at = (path: unknown, kind: string) => ({
+    name,
+    path: String(path),
+    interface: `org.freedesktop.Secret.${kind}`,
+  });
+  const service = at('/org/freedesktop/secrets', 'Service');
+  const attributesOf = (entry: string) => ({ service: KEYRING_SERVICE, username: entry });
+
+  async function defaultCollection(): Promise<unknown> {
+    const [collection] = await bus.call(service, 'ReadAlias', 's', 'default');
+    return collection;
+  }
+
+  /** Waits while the desktop asks the user for a password. */
+  async function answered(prompt: unknown): Promise<void> {
+    if (prompt === NONE) return;
+    const question = at(prompt, 'Prompt');
+    const { answer, stop } = await awaitAnswer(bus, question, 'Completed');
+    try {
+      await bus.call(question, 'Prompt', 's', '');
+      const [isDismissed] = await answer;
+      if (isDismissed) throw new Error('The user has not opened the keyring');
+    } finally {
+      stop();
+    }
+  }
+
+  async function unlock(path: unknown): Promise<void> {
+    const [, prompt] = await bus.call(service, 'Unlock', 'ao', [path]);
+    await answered(prompt);
+  }
+
+  /** The bus passes secrets only between programs of this user, so they aren't encrypted once more. */
+  async function openSession(): Promise<unknown> {
+    const { Variant } = await import('dbus-next');
+    const [, session] = await bus.call(service, 'OpenSession', 'sv', 'plain', new Variant('s', ''));
+    return session;
+  }
+
+  return {
+    /**
+     * Waits for up to a second, because GNOME Keyring has its name a moment before it answers. KWallet before version
+     * 5.97 has the name, but never answers.
+     */
+    async isReady(): Promise<boolean> {
+      for (let attempt = 0; attempt < 10; attempt += 1) {
+        try {
+          await defaultCollection();
+          return true;
+        } catch (error) {
+          const type = String((error as { type?: unknown }).type);
+          if (/\.Spawn\./.test(type)) return false;
+          if (!/\.Unknown/.test(type)) throw error;
+          await delay(100);
+        }
+      }
+      return false;
+    },
+
+    async read(entry: string): Promise<string | undefined> {
+      const found = await bus.call(service, 'SearchItems', 'a{ss}', attributesOf(entry));
+      const [unlocked, locked] = found as [string[], string[]];
+      const item = unlocked[0] ?? locked[0];
+      if (!item) return undefined;
+      if (unlocked.length === 0) await unlock(item);
+      const [secret] = await bus.call(at(item, 'Item'), 'GetSecret', 'o', await openSession());
+      const [, , value] = secret as [unknown, unknown, Buffer];
+      return value.toString();
+    },
+
+    async write(entry: string, value: string): Promise<void> {
+      const collection = await defaultCollection();
+      await unlock(collection);
+      const { Variant } = await import('dbus-next');
+      const properties = {
+        'org.freedesktop.Secret.Item.Label': new Variant('s', `${entry}@${KEYRING_SERVICE}`),
+        'org.freedesktop.Secret.Item.Attributes': new Variant('a{ss}', attributesOf(entry)),
+      };
+      const secret = [await openSession(), Buffer.alloc(0), Buffer.from(value), 'text/plain'];
+      const input = [properties, secret, true];
+      const [, prompt] = await bus.call(
+        at(collection, 'Collection'),
+        'CreateItem',
+        'a{sv}(oayays)b',
+        ...input,
+      );
+      await answered(prompt);
+    },
+
+    /**
+     * Lets the user choose a password for a new keyring if there is none yet, as after an automatic sign-in. Other
+     * programs will store their passwords there too.
+     */
+    async createIfMissing(): Promise<void> {
+      if ((await defaultCollection()) !== NONE) return;
+      const { Variant } = await import('dbus-next');
+      const properties = {
+        'org.freedesktop.Secret.Collection.Label': new Variant('s', 'Связка по умолчанию'),
+      };
+      const [, prompt] = await bus.call(service, 'CreateCollection', 'a{sv}s', properties, 'default');
+      await answered(prompt);
+    },
+  };
+}
