@@ -6,7 +6,7 @@ import { PAGE_HOST } from '../desktop-shell.ts';
 import { pageLoaded, pageNotLoaded, windowClosed } from '../page-patience.ts';
 import { createBrowserExtension } from './browser-extension.ts';
 import { hasRoomInMemory } from './browser-folder.ts';
-import { type BrowserOptions, hasPolicies, launchBrowser } from './browser-launch.ts';
+import { type BrowserOptions, hasPolicies, type LaunchedBrowser, launchBrowser } from './browser-launch.ts';
 import { createBrowserNotices } from './browser-notices.ts';
 import type { DevToolsSession } from './devtools-pipe.ts';
 import { findChromium } from './find-chromium.ts';
@@ -19,6 +19,8 @@ import { createPageZoom } from './page-zoom.ts';
 
 /** A browser that doesn't end within this time is killed. */
 const CLOSE_TIMEOUT = 5_000;
+/** More than a desktop's panel and the title bar take. */
+const PANEL_HEIGHT = 100;
 
 export type BrowserWindow = DesktopWindow & {
   /** Copies a text to the clipboard, which only a window can access. */
@@ -50,7 +52,7 @@ export async function openBrowserWindow(
   const { browser, ended } = pipe;
   const { id: targetId, session } = pipe.page;
   session.send('Page.navigate', { url: `data:text/html,${encodeURIComponent(emptyPage)}` }).catch(() => {});
-  if (env.WAYLAND_DISPLAY) fitSmallScreen(browser, session, targetId).catch(() => {});
+  if (env.WAYLAND_DISPLAY) fitSmallScreen(pipe, options.size).catch(() => {});
   const extension = createBrowserExtension(pipe);
   const frames = new Map<string, string>();
   let expected = '';
@@ -208,11 +210,12 @@ async function launchPrivately(options: BrowserOptions): ReturnType<typeof launc
  * On Wayland the browser doesn't know how much room the desktop's panels take. On a small screen, KDE's would cover the
  * bottom of the window, with the button that sends a letter.
  */
-async function fitSmallScreen(browser: DevToolsSession, session: DevToolsSession, targetId: string) {
-  const expression = 'screen.height < outerHeight + 100 || screen.width < outerWidth';
-  const { result } = await session.send('Runtime.evaluate', { expression });
+async function fitSmallScreen({ browser, page }: LaunchedBrowser, { width, height }: WindowOptions['size']) {
+  // The window itself has no size yet.
+  const expression = `screen.height < ${height + PANEL_HEIGHT} || screen.width < ${width}`;
+  const { result } = await page.session.send('Runtime.evaluate', { expression });
   if (!result.value) return;
-  const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
+  const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId: page.id });
   await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'maximized' } });
 }
 
