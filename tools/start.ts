@@ -9,7 +9,7 @@ const PROGRAM = join(import.meta.dirname, '../main/main.ts');
 const { env, execPath, platform } = process;
 
 // Before the page is built, because GNOME takes some seconds to notice it.
-if (platform === 'linux' && env.WAYLAND_DISPLAY) await describeToDesktop(env).catch(() => {});
+if (platform === 'linux') await describeToDesktop(env).catch(() => {});
 
 /** With "dev", the page is updated at every change of its sources. */
 const isFollowing = process.argv[2] === 'dev';

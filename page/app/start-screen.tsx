@@ -11,7 +11,9 @@ export function StartScreen() {
       <main className="start-screen">
         <LoaderCircle className="spin" />
         <p role="status">Открываем почту…</p>
-        <p className="late">Если система просит пароль связки ключей, введите его.</p>
+        <p className="late">
+          Если система просит пароль связки ключей, введите его. Её окно может быть позади этого.
+        </p>
       </main>
     );
   }

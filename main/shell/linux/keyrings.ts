@@ -5,7 +5,8 @@ import { BUS_ITSELF, type DesktopBus } from './desktop-bus.ts';
 /** The first keyring that starts in a session gets this name. */
 const SHARED_NAME = 'org.freedesktop.secrets';
 /** The others answer only under names of their own. After an automatic sign-in, the bus starts KWallet only by these. */
-const OWN_NAME = /^org\.(gnome\.keyring|kde\.kwalletd\d|kde\.secretservicecompat)$/;
+const GNOME_KEYRING = 'org.gnome.keyring';
+const KWALLET = /^org\.kde\.(kwalletd\d|secretservicecompat)$/;
 
 /** Marks the program's entries in a keyring. */
 export const KEYRING_SERVICE = 'Velmora Mail';
@@ -21,7 +22,9 @@ export async function* findKeyrings(bus: DesktopBus): AsyncGenerator<Keyring, un
   );
   const names = new Set(lists.flat(2).map(String));
   if (names.has(SHARED_NAME)) yield createKeyring(bus, SHARED_NAME);
-  const others = [...names].filter((name) => OWN_NAME.test(name)).map((name) => createKeyring(bus, name));
+  const others = [...names]
+    .filter((name) => name === GNOME_KEYRING || KWALLET.test(name))
+    .map((name) => createKeyring(bus, name));
   const areReady = await Promise.all(others.map((keyring) => keyring.isReady()));
   yield* others.filter((_, index) => areReady[index]);
 }
@@ -67,12 +70,9 @@ function createKeyring(bus: DesktopBus, name: string) {
   }
 
   return {
-    /**
-     * Waits for up to a second, because GNOME Keyring has its name a moment before it answers. KWallet before version
-     * 5.97 has the name, but never answers.
-     */
+    /** KWallet before version 5.97 has the name, but not the service. */
     async isReady(): Promise<boolean> {
-      for (let attempt = 0; attempt < 10; attempt += 1) {
+      for (let attempt = 0; attempt < 50; attempt += 1) {
         try {
           await defaultCollection();
           return true;
@@ -80,10 +80,12 @@ function createKeyring(bus: DesktopBus, name: string) {
           const type = String((error as { type?: unknown }).type);
           if (/\.Spawn\./.test(type)) return false;
           if (!/\.Unknown/.test(type)) throw error;
+          if (name !== GNOME_KEYRING) return false;
+          // It has its name a moment before it answers.
           await delay(100);
         }
       }
-      return false;
+      throw new Error('GNOME Keyring does not answer');
     },
 
     async read(entry: string): Promise<string | undefined> {
