@@ -9,7 +9,8 @@ const DESKTOP_ENTRY = 'chrome-_Velmora_Mail-Default';
 /**
  * On Wayland a window can't bring its own icon, so the desktop looks for a file with the window's name. Without it the
  * program would be a gear called "chrome-_Velmora…". GNOME also lets only programs with such a file come to the front
- * after a click on their notice. KDE ignores hidden files, so there the program is in the menu too.
+ * after a click on their notice. KDE ignores hidden files, so there the program is in the menu too. Even so, its taskbar
+ * shows Debian's Chromium instead on Wayland, because that browser's own file claims all windows of its process.
  */
 export async function describeToDesktop(env: NodeJS.ProcessEnv): Promise<void> {
   const chosen = env.XDG_DATA_HOME;
