@@ -25,7 +25,10 @@ export async function startDesktopSession({ keyring, env: base = process.env }: 
   const prompter = join(folder, 'prompter');
   await mkdir(prompter);
   await symlink(join('/usr/share/dbus-1/services', PROMPTER), join(prompter, PROMPTER));
-  if (keyring === 'wallet') await writeFile(join(prompter, `${WALLET}.service`), walletService(folder));
+  if (keyring === 'wallet') {
+    for (const name of [OLD_WALLET, WALLET])
+      await writeFile(join(prompter, `${name}.service`), walletService(name, folder));
+  }
   const isInstalled = keyring === 'new' || keyring === 'open';
   const services = isInstalled ? '<standard_session_servicedirs/>' : `<servicedir>${prompter}</servicedir>`;
   await writeFile(config, busConfig(folder, services));
@@ -42,7 +45,7 @@ export async function startDesktopSession({ keyring, env: base = process.env }: 
   if (isInstalled) await start(keyring === 'open');
   return {
     env,
-    /** What KWallet keeps. */
+    /** What KWallet keeps. With the text "off", it is switched off. */
     walletFile: join(folder, WALLET_FILE),
     /** Starts GNOME's service, by default without a keyring. */
     startKeyring: (isOpen = false) => start(isOpen),
@@ -86,10 +89,12 @@ async function startKeyring(folder: string, env: NodeJS.ProcessEnv, isOpen: bool
 }
 
 const WALLET = 'org.kde.kwalletd6';
+/** The real KWallet 6 is also listed by this name, which it takes last. */
+const OLD_WALLET = 'org.kde.kwalletd5';
 const WALLET_FILE = 'wallet.json';
 
-const walletService = (folder: string) => `[D-BUS Service]
-Name=${WALLET}
+const walletService = (name: string, folder: string) => `[D-BUS Service]
+Name=${name}
 Exec=${process.execPath} ${join(import.meta.dirname, 'wallet-process.ts')} ${join(folder, WALLET_FILE)}
 `;
 

@@ -14,7 +14,9 @@ const SESSION = `${SERVICE}/session/1`;
 const NONE = '/';
 
 type Entry = { attributes: Record<string, string>; secret: string };
-const entries: Entry[] = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : [];
+const content = existsSync(file) ? readFileSync(file, 'utf8') : '[]';
+const isOff = content === 'off';
+const entries: Entry[] = isOff ? [] : JSON.parse(content);
 
 const bus = dbus.sessionBus();
 const save = () => writeFileSync(file, JSON.stringify(entries));
@@ -56,6 +58,7 @@ const answers: Record<string, (message: BusMessage) => [string, unknown[]]> = {
 };
 
 bus.addMethodHandler((message: BusMessage) => {
+  if (isOff) process.exit();
   const answer = message.path?.startsWith(SERVICE) && answers[message.member ?? ''];
   if (!answer) return false;
   try {
@@ -67,5 +70,5 @@ bus.addMethodHandler((message: BusMessage) => {
   }
   return true;
 });
-await bus.requestName('org.freedesktop.secrets', dbus.NameFlag.DO_NOT_QUEUE);
-await bus.requestName('org.kde.kwalletd6', dbus.NameFlag.DO_NOT_QUEUE);
+const names = ['org.freedesktop.secrets', 'org.kde.kwalletd6', 'org.kde.kwalletd5'];
+for (const name of isOff ? names.slice(1, 2) : names) await bus.requestName(name, dbus.NameFlag.DO_NOT_QUEUE);

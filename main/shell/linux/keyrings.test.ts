@@ -1,4 +1,4 @@
-import { rm } from 'node:fs/promises';
+import { rm, writeFile } from 'node:fs/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { startDesktopSession } from '../../../tests/desktop/desktop-session.ts';
 import { createDesktopBus } from './desktop-bus.ts';
@@ -30,4 +30,17 @@ test('KWallet is started, and its key is still found when GNOME Keyring serves t
   await desktop.endWallet();
   await rm(desktop.walletFile);
   expect(String(await start().decrypt(sealed))).toBe('Пароль');
+});
+
+test('a KWallet that is switched off keeps nobody from using GNOME Keyring', async () => {
+  const desktop = await startDesktopSession({ keyring: 'wallet' });
+  const bus = createDesktopBus('session', desktop.env);
+  onTestFinished(async () => {
+    bus.close();
+    await desktop.close();
+  });
+  await writeFile(desktop.walletFile, 'off');
+  expect(await missingKeyring(bus)).toContain('apt-get install gnome-keyring');
+  await desktop.startKeyring(true);
+  expect(await createSecretStore(bus).available()).toBe(true);
 });

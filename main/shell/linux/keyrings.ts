@@ -22,8 +22,13 @@ export async function* findKeyrings(bus: DesktopBus): AsyncGenerator<Keyring, un
   );
   const names = new Set(lists.flat(2).map(String));
   if (names.has(SHARED_NAME)) yield createKeyring(bus, SHARED_NAME);
+  // KWallet 6 is also listed as kwalletd5. If it is switched off, a call to that name waits for the time limit.
+  const wallet = [...names]
+    .filter((name) => KWALLET.test(name))
+    .sort()
+    .at(-1);
   const others = [...names]
-    .filter((name) => name === GNOME_KEYRING || KWALLET.test(name))
+    .filter((name) => name === GNOME_KEYRING || name === wallet)
     .map((name) => createKeyring(bus, name));
   const areReady = await Promise.all(others.map((keyring) => keyring.isReady()));
   yield* others.filter((_, index) => areReady[index]);
@@ -70,7 +75,7 @@ function createKeyring(bus: DesktopBus, name: string) {
   }
 
   return {
-    /** KWallet before version 5.97 has the name, but not the service. */
+    /** KWallet can't answer if it is switched off, or older than version 5.97. */
     async isReady(): Promise<boolean> {
       for (let attempt = 0; attempt < 50; attempt += 1) {
         try {
@@ -78,9 +83,8 @@ function createKeyring(bus: DesktopBus, name: string) {
           return true;
         } catch (error) {
           const type = String((error as { type?: unknown }).type);
-          if (/\.Spawn\./.test(type)) return false;
+          if (name !== GNOME_KEYRING || /\.Spawn\./.test(type)) return false;
           if (!/\.Unknown/.test(type)) throw error;
-          if (name !== GNOME_KEYRING) return false;
           // It has its name a moment before it answers.
           await delay(100);
         }
