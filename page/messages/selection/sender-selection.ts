@@ -11,7 +11,7 @@ import { isNarrowLayout } from '../../workspace/pane-layout.ts';
 import type { WorkspaceBase } from '../../workspace/workspace-base.ts';
 import type { WorkspaceState } from '../../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../../workspace/workspace-view.ts';
-import { collectSenderMessages } from './sender-walk.ts';
+import { collectSenderMessages, isFrom } from './sender-walk.ts';
 
 export function createSenderSelection(workspace: WorkspaceBase) {
   const { get, set, view } = workspace;
@@ -41,7 +41,7 @@ export function createSenderSelection(workspace: WorkspaceBase) {
       if (get().selection !== pending) return;
       // A list of unread letters also shows those that were just read, and the server no longer finds them.
       const justRead = view().messages.filter(
-        ({ read, from }) => listQuery.unreadOnly && read && from.address.trim().toLowerCase() === address,
+        (shown) => listQuery.unreadOnly && shown.read && isFrom(shown, address),
       );
       const all = mergeMessageSummaries(justRead, found.messages);
       const kept = spansFolders ? collapseEmailCopies(all) : all;

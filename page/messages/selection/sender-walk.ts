@@ -5,6 +5,10 @@ import { sortMessageSummaries } from '../../model/message-lists.ts';
 import type { MailService } from '../../workspace/mail-service.ts';
 import { cursorSignature, requestMessageList } from '../feed/message-list-request.ts';
 
+/** The address is in lower case. */
+export const isFrom = ({ from }: MessageSummary, address: string) =>
+  from.address.trim().toLowerCase() === address;
+
 export async function collectSenderMessages(
   mail: MailService,
   query: MailListQuery,
@@ -33,7 +37,7 @@ export async function collectSenderMessages(
       if (reply.restartedScopes.includes(feedScopeKey(message, allFolders))) found.delete(key);
     }
     for (const message of reply.messages) {
-      if (message.from.address.trim().toLowerCase() === address) found.set(messageKey(message), message);
+      if (isFrom(message, address)) found.set(messageKey(message), message);
     }
     if (!reply.hasMore) break;
     cursor = reply.nextCursor;
