@@ -242,6 +242,24 @@ test("templates saved late don't replace those of another sender", async () => {
   await expect.element(button('Вставить шаблон Шаблон b')).toBeVisible();
 });
 
+test('saving a signature keeps the template that another computer has added since the letter was opened', async () => {
+  let stored = preferencesOf('a');
+  await openComposer({
+    getComposePreferences: async () => stored,
+    saveComposePreferences: async (input) => Object.assign(stored, input),
+  });
+  await button('Шаблоны и подпись').click();
+  await expect.element(button('Вставить шаблон Шаблон a')).toBeVisible();
+  stored = {
+    ...stored,
+    templates: [...stored.templates, { id: '2', name: 'Отказ', subject: '', text: 'Нет' }],
+  };
+  await page.getByRole('textbox', { name: 'Подпись аккаунта' }).fill('Анна');
+  await button('Сохранить подпись').click();
+  await expect.element(button('Вставить шаблон Отказ')).toBeVisible();
+  expect(stored).toMatchObject({ signature: 'Анна', templates: [{ id: '1' }, { id: '2' }] });
+});
+
 test('the letter is shown again if the address book becomes unavailable while it is open', async () => {
   const accounts = [testAccount];
   const sync = { ...initialStateSnapshot.sync, connected: true, userId: '1' };

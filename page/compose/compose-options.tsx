@@ -68,9 +68,24 @@ function ComposeOptionsPanel(props: PanelProps) {
       settle();
       setStatus(done);
     });
-  /** Saves only these changes, not text still being typed elsewhere in the panel. */
-  const save = (changes: Partial<ComposePreferences>, done: string, settle?: () => void) =>
-    change(() => requireDesktopBridge().saveComposePreferences({ ...preferences, ...changes }), done, settle);
+  /**
+   * Saves only these changes, not text still being typed elsewhere in the panel. They apply to what is stored now: other
+   * computers may have changed it since the letter was opened.
+   */
+  const save = (
+    changesOf: (stored: ComposePreferences) => Partial<ComposePreferences>,
+    done: string,
+    settle?: () => void,
+  ) =>
+    change(
+      async () => {
+        const bridge = requireDesktopBridge();
+        const stored = await bridge.getComposePreferences(accountId);
+        return bridge.saveComposePreferences({ ...stored, ...changesOf(stored) });
+      },
+      done,
+      settle,
+    );
 
   return (
     <div className="compose-options">
@@ -79,7 +94,9 @@ function ComposeOptionsPanel(props: PanelProps) {
         templates={templates}
         busy={busy}
         onInsert={onInsertTemplate}
-        onSave={(changed, done, settle) => save({ templates: changed }, done, settle)}
+        onSave={(changed, done, settle) =>
+          save((stored) => ({ templates: changed(stored.templates) }), done, settle)
+        }
       />
 
       <section aria-label="Подпись аккаунта">
@@ -101,7 +118,13 @@ function ComposeOptionsPanel(props: PanelProps) {
             type="button"
             className="button"
             disabled={busy || signature.trim() === preferences.signature}
-            onClick={() => save({ signature }, 'Подпись сохранена', () => keepSignature(undefined))}
+            onClick={() =>
+              save(
+                () => ({ signature }),
+                'Подпись сохранена',
+                () => keepSignature(undefined),
+              )
+            }
           >
             Сохранить подпись
           </button>

@@ -16,7 +16,11 @@ type Props = {
   busy: boolean;
   onInsert: (template: ComposeTemplate) => void;
   /** Saves the whole list; `settle` runs after that has succeeded. */
-  onSave: (templates: ComposeTemplate[], done: string, settle: () => void) => void;
+  onSave: (
+    change: (stored: ComposeTemplate[]) => ComposeTemplate[],
+    done: string,
+    settle: () => void,
+  ) => void;
 };
 
 export function ComposeTemplates({ accountId, templates, busy, onInsert, onSave }: Props) {
@@ -43,14 +47,16 @@ export function ComposeTemplates({ accountId, templates, busy, onInsert, onSave 
   }
 
   function save(template: ComposeTemplate): void {
-    const position = templates.findIndex(({ id }) => id === template.id);
-    const changed = position < 0 ? [...templates, template] : templates.with(position, template);
+    const changed = (stored: ComposeTemplate[]) => {
+      const position = stored.findIndex(({ id }) => id === template.id);
+      return position < 0 ? [...stored, template] : stored.with(position, template);
+    };
     onSave(changed, 'Шаблон сохранён', () => end(template.id));
   }
 
   async function remove({ id, name }: ComposeTemplate): Promise<void> {
     if (!(await confirmStep(`Удалить шаблон «${name}»?`, { confirm: 'Удалить', destructive: true }))) return;
-    const rest = templates.filter((template) => template.id !== id);
+    const rest = (stored: ComposeTemplate[]) => stored.filter((template) => template.id !== id);
     onSave(rest, 'Шаблон удалён', () => end(id));
   }
 
