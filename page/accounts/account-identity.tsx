@@ -5,9 +5,10 @@ import type { UpdateAccountInput } from '../../shared/accounts/operations.ts';
 import { EmojiColorField, editedBadge } from '../emoji/emoji-color-field.tsx';
 import { TextField } from '../kit/controls/text-field.tsx';
 
+/** What the user hasn't edited follows the account, because another computer may change it while the dialog is open. */
 export function useIdentity(account: PublicMailAccount) {
-  const [name, setName] = useState(account.displayName);
-  const [mark, setMark] = useState(editedBadge(account));
+  const [name = account.displayName, setName] = useState<string>();
+  const [mark = editedBadge(account), setMark] = useState<Required<Badge>>();
   const displayName = name.trim();
   // An unchanged mark isn't sent, because the main process would treat the edit as one of the mark and skip the
   // connection test.

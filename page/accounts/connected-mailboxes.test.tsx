@@ -156,3 +156,25 @@ test("Enter in the name field saves the name and doesn't open the browser", asyn
   await expect.poll(() => updateAccount.mock.calls).toEqual([[{ id: 'a', displayName: 'Личная' }]]);
   expect(accountReconnectMailOAuth).not.toHaveBeenCalled();
 });
+
+test('a new password keeps the name, mark and servers that another computer has changed meanwhile', async () => {
+  const updateAccount = vi.fn(async (_: object) => testAccount);
+  const onAccountsChanged = vi.fn((_: () => void) => () => {});
+  const servers = (host: string) => {
+    const server = { host, port: 993, secure: true };
+    return { imap: server, smtp: server };
+  };
+  const snapshot = await openSettings(
+    { accounts: [{ ...testAccount, ...servers('old.test') }] },
+    { updateAccount, onAccountsChanged },
+  );
+  await button('Настроить аккаунт anna@example.test').click();
+  await page.getByLabelText('Пароль для почтовой программы').fill('secret');
+  snapshot.accounts = [{ ...testAccount, displayName: 'Студия', emoji: '🎨', ...servers('new.test') }];
+  for (const [tell] of onAccountsChanged.mock.calls) tell();
+  await expect.element(page.getByLabelText('Название аккаунта')).toHaveValue('Студия');
+  await userEvent.keyboard('{Enter}');
+  await expect
+    .poll(() => updateAccount.mock.calls)
+    .toEqual([[{ id: 'a', displayName: 'Студия', password: 'secret', ...servers('new.test') }]]);
+});

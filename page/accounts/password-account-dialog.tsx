@@ -27,7 +27,7 @@ export function PasswordAccountDialog(props: Props) {
     imap: account.imap ?? DEFAULT_SERVERS.imap,
     smtp: account.smtp ?? DEFAULT_SERVERS.smtp,
   };
-  const [servers, setServers] = useState(saved);
+  const [servers = saved, setServers] = useState<MailServers>();
   const [username, setUsername] = useState('');
   const [password, setPassword] = useState('');
   const { busy, failure, run } = useSingleAction();
