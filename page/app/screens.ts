@@ -62,7 +62,9 @@ export const FOLDER_SCREENS: ScreenEntry[] = [
     offered: connected,
     open: ({ openModal }) => openModal('scheduled', {}),
     trouble: ({ snapshot }) =>
-      snapshot.scheduledMail.some(needsLook) ? 'Есть письма, которые не ушли вовремя' : undefined,
+      snapshot.scheduledMail.some(needsLook)
+        ? 'Есть письма, которые не ушли вовремя или ушли не всем'
+        : undefined,
   },
   {
     key: 'mailReminders',

@@ -11,6 +11,8 @@ export type ScheduledMailItem = {
   senderDisplayName?: string;
   /** The mail server has refused the sign-in. The letter is sent as soon as one succeeds. */
   refusedSignIn?: true;
+  /** The letter was sent, but the mail server has refused some of its recipients. */
+  hasRefusedRecipients?: true;
   /** Set while the letter is being handed over to the sync service, which may already have it. */
   cloudTransfer?: { ownerId: string; connectionId: string; operationId: string };
 };
@@ -31,8 +33,10 @@ export type ScheduledMailView = Omit<
 /** Identifies a letter of the schedule across lists. */
 export const scheduleRowKey = ({ operationId, draftId }: ScheduledMailView) => operationId ?? draftId;
 
-/** Returns whether the user should look at a letter that was not sent on time. */
-export function needsLook({ status, note, shared, hasDraft, transferPending }: ScheduledMailView): boolean {
+/** Returns whether the user should look at a letter that was not sent on time, or not to everybody. */
+export function needsLook(letter: ScheduledMailView): boolean {
+  const { status, note, shared, hasDraft, transferPending, hasRefusedRecipients } = letter;
+  if (hasRefusedRecipients) return true;
   // The service also lists failed letters that the user has since sent again or deleted; those have no draft.
   if (shared) return hasDraft && (status === 'attention' || status === 'rejected');
   return status === 'attention' || (status === 'pending' && !transferPending && Boolean(note));

@@ -257,6 +257,16 @@ test('a letter that its server refuses for now is tried again, and the later one
   expect(sent).toEqual(['a', 'b', 'a', 'a']);
 });
 
+test('the user learns that a scheduled letter has not reached all recipients', async () => {
+  await add('a', 1);
+  pass(2);
+  answer = async () => ({ rejected: ['vera@example.org'] });
+  await program.tick();
+  expect((await program.listScheduledMail()).filter(needsLook)).toMatchObject([
+    { status: 'sent', note: expect.stringContaining('vera@example.org') },
+  ]);
+});
+
 test('a letter refused because of the sign-in is sent as soon as the server accepts one', async () => {
   await add('a', 1);
   pass(2);

@@ -124,7 +124,7 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
         { senderDisplayName, signal: stopping.signal },
       );
       const refused = rejected.length > 0 && `Почтовый сервер отклонил: ${rejected.join(', ')}.`;
-      return ended('sent', warning, refused);
+      return { ...ended('sent', warning, refused), ...(refused && { hasRefusedRecipients: true as const }) };
     } catch (error) {
       const reason = mailError(error);
       // The Sent folder can't tell whether an unconfirmed letter has arrived. Its reason says who can.
