@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
-import { refusalOf } from '../../kit/mail-refusal.ts';
+import { refusalOf, SERVER_LIMIT } from '../../kit/mail-refusal.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { OutgoingMessage, SentCopy } from '../access/mail-access.ts';
 import { OWN_COPY_MS } from '../access/mail-limits.ts';
@@ -47,8 +47,10 @@ export async function requireUnsent(
 ): Promise<void> {
   const limit = isUnattended ? LONG_LOOK_MS : LOOK_MS;
   const isSent = await isInSent(context, account, messageId, limit, stopped).catch((cause: unknown) => {
-    // If the server has no such folder or refuses the search, a retry won't help.
-    const isAnswered = cause instanceof UserError || refusalOf(cause) === 'request';
+    // If the server has no such folder or refuses the search, a retry won't help. A limit on reading lasts for hours, while
+    // the letter can be sent.
+    const isAnswered =
+      cause instanceof UserError || refusalOf(cause) === 'request' || errorCode(cause) === SERVER_LIMIT;
     if (!isUnattended || isAnswered) return false;
     throw new UnreachedServer('Не удалось проверить папку «Отправленные».', { cause });
   });
