@@ -7,7 +7,10 @@ const AIMING_MS = 700;
 const MODIFIERS = ['Control', 'Shift', 'Alt', 'Meta'];
 
 const ROWS = '[data-message], .message-group > button, .draft-row';
-const isRow = (target: EventTarget | null) => target instanceof Element && target.closest(ROWS) !== null;
+const isIn = (places: string) => (target: EventTarget | null) =>
+  target instanceof Element && target.closest(places) !== null;
+const isRow = isIn(ROWS);
+const isLine = isIn('.status-line');
 
 /**
  * Keeps rows in place under a pointer that is about to click or has just clicked. The held rows are part of the state, so
@@ -41,7 +44,8 @@ export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, sig
 
   function aim({ target }: Event): void {
     if (isRow(target)) staySteady(AIMING_MS);
-    else if (!isPressed) leave();
+    // A line above the list doesn't go just when the pointer comes to its button.
+    else if (!isPressed && !isLine(target)) leave();
   }
 
   const letGo = (event: Event) => {
