@@ -47,11 +47,11 @@ export function AttachmentList(props: Props) {
         zipInput={hasZip ? { ...message, indices: attachments.map(({ index }) => index) } : undefined}
         onSaved={onZipSaved}
       />
-      <ul>
+      <div role="list">
         <LongListBlocks items={attachments} blockSize={BLOCK_SIZE}>
           {(attachment) => <AttachmentEntry key={attachment.index} attachment={attachment} {...props} />}
         </LongListBlocks>
-      </ul>
+      </div>
     </section>
   );
 }
