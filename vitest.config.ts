@@ -1,4 +1,5 @@
 import './tools/own-node.mjs';
+import { rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
@@ -37,6 +38,14 @@ const execArgv = ['--wasm-wrapper-tiering-budget=1000000000'];
  * they take to start.
  */
 process.env.NODE_COMPILE_CACHE ??= join(import.meta.dirname, 'node_modules/.cache/velmora');
+
+/** After a change of the packages Vitest deletes this cache by itself, but so late that the first run fails. */
+const packages = join(import.meta.dirname, 'node_modules');
+const cache = join(packages, '.experimental-vitest-cache');
+const timeOf = (file: string) => statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+if (timeOf(join(cache, '_metadata.json')) < timeOf(join(packages, '.package-lock.json'))) {
+  rmSync(cache, { recursive: true, force: true });
+}
 
 export default defineConfig({
   test: {
