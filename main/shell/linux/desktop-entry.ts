@@ -1,7 +1,7 @@
-import { mkdir, writeFile } from 'node:fs/promises';
-import { homedir } from 'node:os';
-import { isAbsolute, join } from 'node:path';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { PROGRAM_ROOT, RESOURCES } from '../../kit/program-root.ts';
+import { userFolder } from './user-folder.ts';
 
 /** The name that the browser gives its window on Wayland. */
 const DESKTOP_ENTRY = 'chrome-_Velmora_Mail-Default';
@@ -9,31 +9,39 @@ const DESKTOP_ENTRY = 'chrome-_Velmora_Mail-Default';
 /**
  * On Wayland a window can't bring its own icon, so the desktop looks for a file with the window's name. Without it the
  * program would be a gear called "chrome-_Velmora…". GNOME also lets only programs with such a file come to the front
- * after a click on their notice. KDE ignores hidden files, so there the program is in the menu too. Even so, its taskbar
- * shows Debian's Chromium instead on Wayland, because that browser's own file claims all windows of its process.
+ * after a click on their notice. With it, the program is also in the desktop's menu. KDE's taskbar still shows Debian's
+ * Chromium on Wayland, because that browser's own file claims all windows of its process.
  */
 export async function describeToDesktop(env: NodeJS.ProcessEnv): Promise<void> {
-  const chosen = env.XDG_DATA_HOME;
-  const data = chosen && isAbsolute(chosen) ? chosen : join(env.HOME || homedir(), '.local/share');
+  const folder = join(userFolder(env, 'XDG_DATA_HOME', '.local/share'), 'applications');
+  const file = join(folder, `${DESKTOP_ENTRY}.desktop`);
   const lines = [
     '[Desktop Entry]',
     'Type=Application',
     'Name=Velmora Mail',
     `Icon=${escaped(join(RESOURCES, 'icon.png'))}`,
-    // The menu may not find npm, which a version manager has installed for the terminal.
     `Exec=${escaped(START.map(quoted).join(' '))}`,
     `Path=${escaped(PROGRAM_ROOT)}`,
+    // Who deletes the program's folder loses the entry in the menu, too.
+    `TryExec=${escaped(process.execPath)}`,
     'Categories=Network;Email;',
-    'OnlyShowIn=KDE;',
     'StartupWMClass=velmora-mail',
     '',
   ];
-  await mkdir(join(data, 'applications'), { recursive: true });
-  await writeFile(join(data, 'applications', `${DESKTOP_ENTRY}.desktop`), lines.join('\n'));
+  const content = lines.join('\n');
+  // After each write the desktop reads its list of programs anew.
+  if ((await readFile(file, 'utf8').catch(() => '')) === content) return;
+  await mkdir(folder, { recursive: true });
+  await writeFile(file, content);
 }
 
-const IMPORTS = ['own-node.mjs', 'compiled-code.mjs'].flatMap((file) => ['--import', `./tools/${file}`]);
-const START = [process.execPath, ...IMPORTS, 'tools/start.ts'];
+/**
+ * Does what `npm start` does, because an updated program may need other packages. npm itself may be missing here: version
+ * managers install it only for the terminal.
+ */
+const COMMANDS =
+  '"$0" tools/prepare.mjs start && exec "$0" --import ./tools/own-node.mjs --import ./tools/compiled-code.mjs tools/start.ts';
+const START = ['/bin/sh', '-c', COMMANDS, process.execPath];
 
 /** For a value of the file. */
 const escaped = (text: string) => text.replaceAll('\\', '\\\\');
