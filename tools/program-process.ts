@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 
 /** With Node's defaults the program would take twice as much memory while archiving, and keep much of it. */
 export const PROGRAM_OPTIONS = [
@@ -11,8 +12,11 @@ export const PROGRAM_OPTIONS = [
   '--no-inspect-brk',
   '--no-inspect-wait',
   '--disable-sigusr1',
+  // Companies that sign their own mail servers have their certificate only in the system's store.
+  '--use-system-ca',
   '--import',
-  join(import.meta.dirname, 'compiled-code.mjs'),
+  // As an address, because Node would take a percent sign in a path for the beginning of an encoded letter.
+  pathToFileURL(join(import.meta.dirname, 'compiled-code.mjs')).href,
 ];
 
 /** Makes the system's allocator return freed memory instead of keeping a reserve for each thread. */
