@@ -8,8 +8,8 @@ const ROOT = join(import.meta.dirname, '..');
 export const PRELOAD = join(ROOT, 'main/desktop-preload.ts');
 /** Finds the program's own threads and processes. */
 const OTHERS = /new URL\('\.\/([\w-]+-(?:thread|process))\.ts', import\.meta\.url\)/g;
-/** Not bundled: Electron provides itself, and the others have native parts that can't be compiled. */
-const EXTERNAL = ['electron', '@napi-rs/keyring', 'x11'];
+/** Not bundled: Electron provides itself, and the library for the desktop's bus needs XML only for what isn't used here. */
+const EXTERNAL = ['electron', 'xml2js'];
 const OPTIONS = { platform: 'node', external: EXTERNAL, logLevel: 'warn' } as const;
 /** Node keeps a program's source in memory, with two bytes per character if any character is not ASCII. */
 const SMALL = { minify: { compress: false, mangle: false, codegen: true }, charset: 'ascii' } as const;

@@ -1,38 +1,46 @@
-import dbus, { type Message as BusMessage } from 'dbus-next';
+import { createClient, type Message, messageType } from 'dbus-native';
 
-const { Message } = dbus;
 const NAME = 'org.freedesktop.Notifications';
 const PATH = '/org/freedesktop/Notifications';
+const NO_REPLY = 1;
 
 /** GNOME's. */
 const CAPABILITIES = ['actions', 'body', 'body-markup', 'icon-static', 'persistence', 'sound'];
 
 type Shown = { title: string; body: string };
+/** The name and icon of the program, the texts, and some settings. */
+type Notice = [
+  string,
+  number,
+  string,
+  title: string,
+  body: string,
+  actions: string[],
+  object,
+  number,
+  Message,
+];
 
 /** Stands in for the desktop's notification service. */
 export async function startDesktopNotices({ DBUS_SESSION_BUS_ADDRESS: busAddress = '' }: NodeJS.ProcessEnv) {
-  const desktop = dbus.sessionBus({ busAddress });
+  const desktop = createClient({ busAddress });
   const shown: Shown[] = [];
   let last = { id: 0, sender: '', actions: [] as string[] };
-  desktop.addMethodHandler((message: BusMessage) => {
-    const { member = '', body, sender = '' } = message;
-    const reply = (signature: string, ...values: unknown[]) =>
-      desktop.send(Message.newMethodReturn(message, signature, values));
-    if (member === 'GetCapabilities') reply('as', CAPABILITIES);
-    else if (member === 'GetServerInformation') reply('ssss', 'gnome-shell', 'GNOME', '48.4', '1.2');
-    else if (member === 'Notify') {
-      shown.push({ title: body[3], body: body[4] });
-      last = { id: last.id + 1, sender, actions: body[5] };
-      reply('u', last.id);
-    } else return false;
-    return true;
+  const serve = (member: string, signature: string, answer: (...request: Notice) => unknown) =>
+    desktop.setMethodCallHandler(PATH, NAME, member, [answer, signature]);
+  serve('GetCapabilities', 'as', () => CAPABILITIES);
+  serve('GetServerInformation', 'ssss', () => ['gnome-shell', 'GNOME', '48.4', '1.2']);
+  serve('Notify', 'u', (...[, , , title, body, actions, , , { sender = '' }]) => {
+    shown.push({ title, body });
+    last = { id: last.id + 1, sender, actions };
+    return last.id;
   });
   await desktop.requestName(NAME, 0);
   /** Only the program that has shown the notification hears of it. */
-  const tell = (member: string, signature: string, ...body: unknown[]) =>
-    desktop.send(
-      Object.assign(Message.newSignal(PATH, NAME, member, signature, body), { destination: last.sender }),
-    );
+  function tell(member: string, signature: string, ...body: unknown[]) {
+    const signal = { type: messageType.signal, flags: NO_REPLY, destination: last.sender };
+    desktop.invoke({ ...signal, path: PATH, interface: NAME, member, signature, body });
+  }
   return {
     shown,
     /** Clicks the last notification, which then disappears. */
@@ -40,6 +48,6 @@ export async function startDesktopNotices({ DBUS_SESSION_BUS_ADDRESS: busAddress
       if (last.actions.includes('default')) tell('ActionInvoked', 'us', last.id, 'default');
       tell('NotificationClosed', 'uu', last.id, 2);
     },
-    close: () => desktop.disconnect(),
+    close: () => desktop.close(),
   };
 }

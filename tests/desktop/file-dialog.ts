@@ -1,8 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
-import dbus, { type Message as BusMessage, type MessageBus } from 'dbus-next';
+import { createClient, type Message, type MessageBus } from 'dbus-native';
 
-const { Message, Variant } = dbus;
+const PORTAL = '/org/freedesktop/portal/desktop';
 const CHOSEN = 0;
 /** GNOME's answer to Escape. */
 const CLOSED = 2;
@@ -10,9 +10,10 @@ const CLOSED = 2;
 const QUICK_ESCAPE_MS = 300;
 
 /** Returns the bus object on which the desktop reports the result of a file dialog. */
-export function requestPath({ body, sender = '' }: BusMessage): string {
+export function requestPath({ body, sender = '' }: Message): string {
   const owner = sender.slice(1).replaceAll('.', '_');
-  return `/org/freedesktop/portal/desktop/request/${owner}/${body[2].handle_token.value}`;
+  const [, , { handle_token: token }] = body as [string, string, { handle_token: string }];
+  return `${PORTAL}/request/${owner}/${token}`;
 }
 
 /**
@@ -21,29 +22,33 @@ export function requestPath({ body, sender = '' }: BusMessage): string {
  */
 export type DialogAnswer = readonly string[] | 'missing';
 
-/** Answers a file dialog as GNOME does. Without an answer, the dialog stays open. */
-export async function openFileDialog(desktop: MessageBus, request: BusMessage, answer?: DialogAnswer) {
-  const path = requestPath(request);
-  desktop.send(Message.newMethodReturn(request, 'o', [path]));
-  if (!answer) return;
+/** Answers a file dialog as GNOME does. */
+export async function answerFileDialog(desktop: MessageBus, path: string, answer: DialogAnswer) {
   const uris = answer === 'missing' ? [] : answer.map((chosen) => pathToFileURL(chosen).href);
-  const results = { uris: new Variant('as', uris) };
   const code = uris.length > 0 ? CHOSEN : CLOSED;
-  if (answer !== 'missing' && code === CLOSED) await pause(QUICK_ESCAPE_MS);
-  desktop.send(
-    Message.newSignal(path, 'org.freedesktop.portal.Request', 'Response', 'ua{sv}', [code, results]),
-  );
+  // The call that has opened the dialog returns first.
+  await pause(answer !== 'missing' && code === CLOSED ? QUICK_ESCAPE_MS : 0);
+  const results = [['uris', ['as', uris]]];
+  desktop.sendSignal(path, 'org.freedesktop.portal.Request', 'Response', 'ua{sv}', [code, results]);
+}
+
+/** Takes the place of the desktop's service for file dialogs. `open` returns the path of the dialog's answer. */
+export async function serveFileDialogs(desktop: MessageBus, open: (request: Message) => unknown) {
+  for (const method of ['OpenFile', 'SaveFile']) {
+    const handle = (...request: unknown[]) => open(request.at(-1) as Message);
+    desktop.setMethodCallHandler(PORTAL, 'org.freedesktop.portal.FileChooser', method, [handle, 'o']);
+  }
+  await desktop.requestName('org.freedesktop.portal.Desktop', 0);
 }
 
 /** Starts a desktop that answers file dialogs at once with the files that the test has set. */
 export async function startFileDialogs({ DBUS_SESSION_BUS_ADDRESS: busAddress = '' }: NodeJS.ProcessEnv) {
-  const desktop = dbus.sessionBus({ busAddress });
-  const dialogs = { chosen: [] as string[], [Symbol.dispose]: () => desktop.disconnect() };
-  desktop.addMethodHandler((message: BusMessage) => {
-    if (message.member !== 'OpenFile' && message.member !== 'SaveFile') return false;
-    void openFileDialog(desktop, message, dialogs.chosen);
-    return true;
+  const desktop = createClient({ busAddress });
+  const dialogs = { chosen: [] as string[], [Symbol.dispose]: () => void desktop.close() };
+  await serveFileDialogs(desktop, (request) => {
+    const path = requestPath(request);
+    void answerFileDialog(desktop, path, dialogs.chosen);
+    return path;
   });
-  await desktop.requestName('org.freedesktop.portal.Desktop', 0);
   return dialogs;
 }

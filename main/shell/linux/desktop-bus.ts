@@ -1,6 +1,4 @@
-import { once } from 'node:events';
-import { setTimeout as delay } from 'node:timers/promises';
-import type { Message as BusMessage, MessageBus } from 'dbus-next';
+import type { Message, MessageBus } from 'dbus-native';
 import { loadedOnce } from '../../kit/waiting/loaded-once.ts';
 
 const ANSWER_TIMEOUT = 10_000;
@@ -24,29 +22,33 @@ export type DesktopBus = {
 /** Connects when first used, and again after the bus was lost. */
 export function createDesktopBus(kind: 'session' | 'system', env: NodeJS.ProcessEnv): DesktopBus {
   const connected = loadedOnce(async (): Promise<MessageBus> => {
-    // Loaded only when needed, because it takes as long to load as the rest of the program.
-    const { default: dbus } = await import('dbus-next');
-    const busAddress = env.DBUS_SESSION_BUS_ADDRESS;
-    const bus =
-      kind === 'system' ? dbus.systemBus() : dbus.sessionBus(busAddress === undefined ? {} : { busAddress });
-    bus.on('error', connected.forget);
-    await inTime(once(bus, 'connect'));
+    // Loaded late, so that the window opens first.
+    const { createClient } = await import('dbus-native');
+    const bus = createClient({ busAddress: addressOf(kind, env), timeout: ANSWER_TIMEOUT });
+    // Without listeners, a lost bus or a strange message from another program would end this one.
+    bus.connection
+      .on('close', connected.forget)
+      .on('error', () => {})
+      .on('handlerError', () => {});
+    await bus.getId();
     return bus;
   });
 
-  async function callOver(connection: MessageBus, ...[service, member, signature = '', ...body]: Call) {
-    const { Message } = await import('dbus-next');
+  const callOver = (bus: MessageBus, ...[service, member, signature = '', ...body]: Call) => {
     const { name: destination, ...target } = service;
-    const message = new Message({ destination, ...target, member, signature, body });
-    return (await inTime(connection.call(message)))?.body ?? [];
-  }
+    return new Promise<unknown[]>((resolve, reject) => {
+      bus.invoke({ destination, ...target, member, signature, body }, (error, ...answer) =>
+        error ? reject(error) : resolve(answer),
+      );
+    });
+  };
 
   /**
    * Returns the connection that offers a service; undefined if there is none. The bus assigns these names, so they
    * can't be forged.
    */
-  const ownerOf = (connection: MessageBus, service: string): Promise<unknown> =>
-    callOver(connection, BUS_ITSELF, 'GetNameOwner', 's', service).then(
+  const ownerOf = (bus: MessageBus, service: string): Promise<unknown> =>
+    callOver(bus, BUS_ITSELF, 'GetNameOwner', 's', service).then(
       ([owner]) => owner,
       () => undefined,
     );
@@ -54,34 +56,33 @@ export function createDesktopBus(kind: 'session' | 'system', env: NodeJS.Process
   return {
     call: async (...call) => callOver(await connected.get(), ...call),
     async on({ name, ...source }, member, listener) {
-      const connection = await connected.get();
+      const bus = await connected.get();
       const signal = { ...source, member };
       const rule = Object.entries({ type: 'signal', sender: name, ...signal })
         .map(([key, value]) => `${key}='${value}'`)
         .join();
-      const receive = async (message: BusMessage) => {
+      const receive = async (message: Message) => {
         const isWanted = Object.entries(signal).every(
           ([key, value]) => message[key as keyof typeof signal] === value,
         );
         // The rule doesn't filter signals that were sent directly to this program.
-        if (isWanted && (await ownerOf(connection, name)) === message.sender) listener(...message.body);
+        if (isWanted && (await ownerOf(bus, name)) === message.sender) listener(...(message.body ?? []));
       };
-      const stop = () => {
-        connection.off('message', receive);
+      bus.connection.on('message', receive);
+      await bus.addMatch(rule);
+      return () => {
+        bus.connection.off('message', receive);
         // Each file dialog adds a rule, and the bus limits their number.
-        callOver(connection, BUS_ITSELF, 'RemoveMatch', 's', rule).catch(() => {});
+        bus.removeMatch(rule);
       };
-      connection.on('message', receive);
-      await callOver(connection, BUS_ITSELF, 'AddMatch', 's', rule);
-      return stop;
     },
     async ownName() {
-      return String(((await connected.get()) as MessageBus & { name: string }).name);
+      return String((await connected.get()).name);
     },
     close() {
       connected
         .getIfLoaded()
-        .then((connection) => connection?.disconnect())
+        .then((bus) => bus?.close())
         .catch(() => {});
       connected.forget();
     },
@@ -95,9 +96,7 @@ export const BUS_ITSELF = {
   interface: 'org.freedesktop.DBus',
 };
 
-async function inTime<Value>(answer: Promise<Value>): Promise<Value> {
-  const late = delay(ANSWER_TIMEOUT, undefined, { ref: false }).then(() => {
-    throw new Error('The desktop service does not answer');
-  });
-  return Promise.race([answer, late]);
+function addressOf(kind: 'session' | 'system', env: NodeJS.ProcessEnv): string {
+  if (kind === 'system') return env.DBUS_SYSTEM_BUS_ADDRESS ?? 'unix:path=/var/run/dbus/system_bus_socket';
+  return env.DBUS_SESSION_BUS_ADDRESS ?? `unix:path=${env.XDG_RUNTIME_DIR}/bus`;
 }

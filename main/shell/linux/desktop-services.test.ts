@@ -1,76 +1,89 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import dbus, { type Message as BusMessage } from 'dbus-next';
+import { createClient, type Message, type MessageBus, messageType } from 'dbus-native';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type DesktopSession, startDesktopSession } from '../../../tests/desktop/desktop-session.ts';
 import { testFetchContract } from '../../../tests/desktop/fetch-contract.ts';
-import { type DialogAnswer, openFileDialog, requestPath } from '../../../tests/desktop/file-dialog.ts';
+import {
+  answerFileDialog,
+  type DialogAnswer,
+  requestPath,
+  serveFileDialogs,
+} from '../../../tests/desktop/file-dialog.ts';
 import { temporaryFolder } from '../../../tests/owned-process.ts';
 import { BUS_ITSELF, createDesktopBus, type DesktopBus } from './desktop-bus.ts';
 import { createFileDialogs } from './file-dialogs.ts';
 import { createLinuxShell } from './linux-shell.ts';
 import { createNotices } from './notices.ts';
 
-const { Message, Variant } = dbus;
+const NO_REPLY = 1;
+const NOTICES = ['/org/freedesktop/Notifications', 'org.freedesktop.Notifications'] as const;
 
 const application = { name: 'Velmora Mail', icon: '/icon.png' };
 let session: DesktopSession;
 let client: DesktopBus;
-let desktop: dbus.MessageBus;
+let desktop: MessageBus;
 /** Another program in the session, which knows the secret path of the answer and forges the desktop's signals. */
-let impostor: dbus.MessageBus;
-const calls: { member: string; body: unknown[] }[] = [];
+let impostor: MessageBus;
+const calls: Message[] = [];
 /** What the user does with the next file dialogs, the last thing also with later ones; undefined if the portal ends instead. */
 let answers: (DialogAnswer | undefined)[] = [];
 
 /** What the service for notices can do. */
 let capabilities: string[] = [];
 
-const sendSignal = (path: string, iface: string, member: string, signature: string, ...body: unknown[]) =>
-  desktop.send(Message.newSignal(path, iface, member, signature, body));
-
-async function lie(to: string, ...[path, iface, member, signature, ...body]: Parameters<typeof sendSignal>) {
-  for (const destination of [undefined, to]) {
-    const signal = Message.newSignal(path, iface, member, signature, body);
-    impostor.send(Object.assign(signal, { destination }));
-  }
+async function lie(
+  to: string,
+  path: string,
+  iface: string,
+  member: string,
+  signature: string,
+  ...body: unknown[]
+) {
+  const signal = {
+    type: messageType.signal,
+    flags: NO_REPLY,
+    path,
+    interface: iface,
+    member,
+    signature,
+    body,
+  };
+  for (const target of [{}, { destination: to }]) impostor.invoke({ ...signal, ...target });
   // The bus answers this call after it has delivered all earlier messages.
-  await impostor.call(new Message({ ...BUS_ITSELF, destination: BUS_ITSELF.name, member: 'GetId' }));
+  await impostor.getId();
 }
 
-/** Simulates the desktop: a file dialog that is answered at once, and a service for notices. */
-function serve(message: BusMessage): boolean {
-  const { member = '', body } = message;
-  const reply = (signature: string, ...values: unknown[]) =>
-    desktop.send(Message.newMethodReturn(message, signature, values));
-  calls.push({ member, body });
-  if (member === 'OpenFile' || member === 'SaveFile') {
-    const uris = new Variant('as', ['file:///home/anna/.ssh/id_ed25519']);
-    const response = ['org.freedesktop.portal.Request', 'Response', 'ua{sv}', 0, { uris }] as const;
-    void lie(message.sender ?? '', requestPath(message), ...response).then(() => {
-      const answer = answers.length > 1 ? answers.shift() : answers[0];
-      void openFileDialog(desktop, message, answer);
-      if (!answer) void desktop.releaseName('org.freedesktop.portal.Desktop');
-    });
-  } else if (member === 'GetCapabilities') reply('as', capabilities);
-  else if (member === 'Notify') reply('u', 7);
-  else return false;
-  return true;
+/** Simulates a file dialog that is answered at once. */
+async function openDialog(request: Message) {
+  calls.push(request);
+  const path = requestPath(request);
+  const forged = [['uris', ['as', ['file:///home/anna/.ssh/id_ed25519']]]];
+  await lie(request.sender ?? '', path, 'org.freedesktop.portal.Request', 'Response', 'ua{sv}', 0, forged);
+  const answer = answers.length > 1 ? answers.shift() : answers[0];
+  if (answer) void answerFileDialog(desktop, path, answer);
+  else desktop.releaseName('org.freedesktop.portal.Desktop');
+  return path;
 }
 
 beforeAll(async () => {
   session = await startDesktopSession({ keyring: 'none' });
   client = createDesktopBus('session', session.env);
-  desktop = dbus.sessionBus({ busAddress: session.env.DBUS_SESSION_BUS_ADDRESS });
-  impostor = dbus.sessionBus({ busAddress: session.env.DBUS_SESSION_BUS_ADDRESS });
-  desktop.addMethodHandler(serve);
-  await desktop.requestName('org.freedesktop.portal.Desktop', 0);
+  desktop = createClient({ busAddress: session.env.DBUS_SESSION_BUS_ADDRESS });
+  impostor = createClient({ busAddress: session.env.DBUS_SESSION_BUS_ADDRESS });
+  await serveFileDialogs(desktop, openDialog);
+  desktop.setMethodCallHandler(...NOTICES, 'GetCapabilities', [() => capabilities, 'as']);
+  const show = (...notice: unknown[]) => {
+    calls.push(notice.at(-1) as Message);
+    return 7;
+  };
+  desktop.setMethodCallHandler(...NOTICES, 'Notify', [show, 'u']);
   await desktop.requestName('org.freedesktop.Notifications', 0);
 });
 afterAll(async () => {
   client.close();
-  desktop.disconnect();
-  impostor.disconnect();
+  await desktop.close();
+  await impostor.close();
   await session.close();
 });
 
@@ -108,9 +121,9 @@ test('file dialogs return paths or nothing when closed, and ignore signals of ot
 
   answers = [[]];
   expect(await dialogs.save(SAVING)).toBeUndefined();
-  const asked = calls.at(-1)?.body[2] as Record<string, dbus.Variant>;
-  expect(asked.current_name?.value).toBe('Вложения.zip');
-  expect(asked.filters?.value).toEqual([
+  const asked = calls.at(-1)?.body?.[2] as Record<string, unknown>;
+  expect(asked.current_name).toBe('Вложения.zip');
+  expect(asked.filters).toEqual([
     [
       'ZIP-архив',
       [
@@ -145,8 +158,8 @@ test('a saved file gets its ending, and replaces another one only after a questi
 
   answers = [[join(folder, 'Июнь')], []];
   expect(await dialogs.save(SAVING)).toBeUndefined();
-  const asked = calls.at(-1)?.body[2] as Record<string, dbus.Variant>;
-  expect(String(asked.current_file?.value)).toBe(`${join(folder, 'Июнь.zip')}\0`);
+  const asked = calls.at(-1)?.body?.[2] as Record<string, unknown>;
+  expect(String(asked.current_file)).toBe(`${join(folder, 'Июнь.zip')}\0`);
 
   // An attachment may get any name.
   answers = [[join(folder, 'Июнь')]];
@@ -160,19 +173,18 @@ test('a notification shows mail text literally and reports one click', async () 
   // On Ubuntu Unity, where a notice with a button would be a dialog.
   capabilities = ['body'];
   await createNotices(client, application).show({ ...notice, onClick: vi.fn() });
-  expect(calls.at(-1)?.body.slice(0, 6)).toEqual(['Velmora Mail', 0, '/icon.png', 'Анна', notice.body, []]);
+  expect(calls.at(-1)?.body?.slice(0, 6)).toEqual(['Velmora Mail', 0, '/icon.png', 'Анна', notice.body, []]);
 
   capabilities = ['body', 'body-markup', 'actions'];
   await createNotices(client, application).show(notice);
   // GNOME knows "&quot;", but shows "&#39;" as it is.
   const shown = `Счёт &lt;b&gt;&amp; "O'Neill"`;
-  expect(calls.at(-1)?.body.slice(4, 6)).toEqual([shown, ['default', 'Открыть']]);
-  const source = ['/org/freedesktop/Notifications', 'org.freedesktop.Notifications'] as const;
-  await lie(await client.ownName(), ...source, 'ActionInvoked', 'us', 7, 'default');
+  expect(calls.at(-1)?.body?.slice(4, 6)).toEqual([shown, ['default', 'Открыть']]);
+  await lie(await client.ownName(), ...NOTICES, 'ActionInvoked', 'us', 7, 'default');
   await client.call(BUS_ITSELF, 'GetId');
   expect(onClick).not.toHaveBeenCalled();
   const signal = (member: string, signature: string, ...body: unknown[]) =>
-    sendSignal(...source, member, signature, ...body);
+    desktop.sendSignal(...NOTICES, member, signature, body);
   signal('ActionInvoked', 'us', 7, 'default');
   signal('NotificationClosed', 'uu', 7, 2);
   signal('ActionInvoked', 'us', 7, 'default');

@@ -21,14 +21,14 @@ type Options = Record<string, [string, unknown]>;
 /** Shows the desktop's file dialogs through its portal. */
 export function createFileDialogs(bus: DesktopBus): FileDialogs {
   async function choose(method: 'OpenFile' | 'SaveFile', title: string, options: Options) {
-    const { Variant } = await import('dbus-next');
     const token = `velmora_${crypto.randomUUID().replaceAll('-', '')}`;
-    const values = Object.entries({ handle_token: ['s', token] as [string, unknown], ...options });
-    const variants = values.map(([name, [signature, value]]) => [name, new Variant(signature, value)]);
     let response: Awaited<ReturnType<typeof awaitResponse>> | undefined;
     try {
       response = await awaitResponse(token);
-      await bus.call(CHOOSER, method, 'ssa{sv}', '', title, Object.fromEntries(variants));
+      await bus.call(CHOOSER, method, 'ssa{sv}', '', title, [
+        ['handle_token', ['s', token]],
+        ...Object.entries(options),
+      ]);
       const start = performance.now();
       const [code, results] = await response.answer;
       if (code !== CHOSEN) {
@@ -37,11 +37,12 @@ export function createFileDialogs(bus: DesktopBus): FileDialogs {
         if (hasFailed) throw new Error(`No file dialog was opened: ${code}`);
         return [];
       }
-      const { uris } = results as { uris?: { value: string[] } };
-      return (uris?.value ?? []).map((address) => fileURLToPath(address));
+      const { uris = [] } = results as { uris?: string[] };
+      return uris.map((address) => fileURLToPath(address));
     } catch (cause) {
       throw new UserError(
-        'Окно выбора файла недоступно. Установите службу рабочего стола xdg-desktop-portal и повторите попытку.',
+        // The portal alone shows no dialogs, and one that runs already finds this part only after the next sign-in.
+        'Окно выбора файла недоступно. Установите xdg-desktop-portal-gtk (sudo apt-get install xdg-desktop-portal-gtk) и повторите попытку. Если это не поможет, войдите в систему заново.',
         { cause },
       );
     } finally {

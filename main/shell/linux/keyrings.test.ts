@@ -1,4 +1,4 @@
-import { rm, writeFile } from 'node:fs/promises';
+import { readFile, rm, writeFile } from 'node:fs/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { startDesktopSession } from '../../../tests/desktop/desktop-session.ts';
 import { createDesktopBus } from './desktop-bus.ts';
@@ -7,8 +7,6 @@ import { createSecretStore } from './secret-store.ts';
 
 test('KWallet is started, and its key is still found when GNOME Keyring serves the session instead', async () => {
   const desktop = await startDesktopSession({ keyring: 'wallet' });
-  // The keyring's library finds the bus only there, and only once.
-  Object.assign(process.env, desktop.env);
   const bus = createDesktopBus('session', desktop.env);
   onTestFinished(async () => {
     bus.close();
@@ -43,4 +41,23 @@ test('a KWallet that is switched off keeps nobody from using GNOME Keyring', asy
   expect(await missingKeyring(bus)).toContain('apt-get install gnome-keyring');
   await desktop.startKeyring(true);
   expect(await createSecretStore(bus).available()).toBe(true);
+});
+
+test('a key that only a switched-off KWallet has does not count as lost', async () => {
+  const desktop = await startDesktopSession({ keyring: 'wallet' });
+  const bus = createDesktopBus('session', desktop.env);
+  onTestFinished(async () => {
+    bus.close();
+    await desktop.close();
+  });
+  const sealed = await createSecretStore(bus).encrypt(Buffer.from('Пароль'));
+  await desktop.endWallet();
+  const wallet = await readFile(desktop.walletFile);
+  await writeFile(desktop.walletFile, 'off');
+  await desktop.startKeyring(true);
+  await expect(createSecretStore(bus).decrypt(sealed)).rejects.toMatchObject({
+    code: 'ENCRYPTION_UNAVAILABLE',
+  });
+  await writeFile(desktop.walletFile, wallet);
+  expect(String(await createSecretStore(bus).decrypt(sealed))).toBe('Пароль');
 });

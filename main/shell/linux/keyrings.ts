@@ -1,4 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
+import type { DBusError } from 'dbus-native';
 import { awaitAnswer } from './desktop-answer.ts';
 import { BUS_ITSELF, type DesktopBus } from './desktop-bus.ts';
 
@@ -9,14 +10,17 @@ const GNOME_KEYRING = 'org.gnome.keyring';
 const KWALLET = /^org\.kde\.(kwalletd\d|secretservicecompat)$/;
 
 /** Marks the program's entries in a keyring. */
-export const KEYRING_SERVICE = 'Velmora Mail';
+const KEYRING_SERVICE = 'Velmora Mail';
 /** The answer if there is no such keyring, or no question to ask. */
 const NONE = '/';
 
 export type Keyring = ReturnType<typeof createKeyring>;
 
-/** The keyrings of this computer, which are started as needed. The one that serves the session comes first. */
-export async function* findKeyrings(bus: DesktopBus): AsyncGenerator<Keyring, undefined> {
+/**
+ * The keyrings of this computer, which are started as needed. The one that serves the session comes first. Returns
+ * whether another one is installed but doesn't answer, as when KWallet is switched off or starts slowly.
+ */
+export async function* findKeyrings(bus: DesktopBus): AsyncGenerator<Keyring, boolean> {
   const lists = await Promise.all(
     ['ListNames', 'ListActivatableNames'].map((list) => bus.call(BUS_ITSELF, list)),
   );
@@ -32,6 +36,7 @@ export async function* findKeyrings(bus: DesktopBus): AsyncGenerator<Keyring, un
     .map((name) => createKeyring(bus, name));
   const areReady = await Promise.all(others.map((keyring) => keyring.isReady()));
   yield* others.filter((_, index) => areReady[index]);
+  return areReady.includes(false);
 }
 
 function createKeyring(bus: DesktopBus, name: string) {
@@ -69,8 +74,7 @@ function createKeyring(bus: DesktopBus, name: string) {
 
   /** The bus passes secrets only between programs of this user, so they aren't encrypted once more. */
   async function openSession(): Promise<unknown> {
-    const { Variant } = await import('dbus-next');
-    const [, session] = await bus.call(service, 'OpenSession', 'sv', 'plain', new Variant('s', ''));
+    const [, session] = await bus.call(service, 'OpenSession', 'sv', 'plain', ['s', '']);
     return session;
   }
 
@@ -82,9 +86,9 @@ function createKeyring(bus: DesktopBus, name: string) {
           await defaultCollection();
           return true;
         } catch (error) {
-          const type = String((error as { type?: unknown }).type);
-          if (name !== GNOME_KEYRING || /\.Spawn\./.test(type)) return false;
-          if (!/\.Unknown/.test(type)) throw error;
+          const { dbusName = '' } = error as DBusError;
+          if (name !== GNOME_KEYRING || /\.Spawn\./.test(dbusName)) return false;
+          if (!/\.Unknown/.test(dbusName)) throw error;
           // It has its name a moment before it answers.
           await delay(100);
         }
@@ -106,11 +110,10 @@ function createKeyring(bus: DesktopBus, name: string) {
     async write(entry: string, value: string): Promise<void> {
       const collection = await defaultCollection();
       await unlock(collection);
-      const { Variant } = await import('dbus-next');
-      const properties = {
-        'org.freedesktop.Secret.Item.Label': new Variant('s', `${entry}@${KEYRING_SERVICE}`),
-        'org.freedesktop.Secret.Item.Attributes': new Variant('a{ss}', attributesOf(entry)),
-      };
+      const properties = [
+        ['org.freedesktop.Secret.Item.Label', ['s', `${entry}@${KEYRING_SERVICE}`]],
+        ['org.freedesktop.Secret.Item.Attributes', ['a{ss}', attributesOf(entry)]],
+      ];
       const secret = [await openSession(), Buffer.alloc(0), Buffer.from(value), 'text/plain'];
       const input = [properties, secret, true];
       const [, prompt] = await bus.call(
@@ -128,10 +131,7 @@ function createKeyring(bus: DesktopBus, name: string) {
      */
     async createIfMissing(): Promise<void> {
       if ((await defaultCollection()) !== NONE) return;
-      const { Variant } = await import('dbus-next');
-      const properties = {
-        'org.freedesktop.Secret.Collection.Label': new Variant('s', 'Связка по умолчанию'),
-      };
+      const properties = [['org.freedesktop.Secret.Collection.Label', ['s', 'Связка по умолчанию']]];
       const [, prompt] = await bus.call(service, 'CreateCollection', 'a{sv}s', properties, 'default');
       await answered(prompt);
     },

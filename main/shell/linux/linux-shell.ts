@@ -1,5 +1,4 @@
-import { homedir } from 'node:os';
-import { isAbsolute, join } from 'node:path';
+import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { UserError } from '../../../shared/user-error.ts';
 import { RESOURCES } from '../../kit/program-root.ts';
@@ -14,6 +13,7 @@ import { lockInstance } from './instance-lock.ts';
 import { missingKeyring } from './missing-keyring.ts';
 import { createNotices } from './notices.ts';
 import { openAddress } from './open-address.ts';
+import { userFolder } from './user-folder.ts';
 
 const LOGINS = {
   name: 'org.freedesktop.login1',
@@ -23,7 +23,7 @@ const LOGINS = {
 const ICON = join(RESOURCES, 'icon.png');
 /** How long the browser may take to end after its window has closed. */
 const BROWSER_PATIENCE = 3_000;
-/** By then the window shows its first list. The library for the bus takes as long to load as the program. */
+/** By then the window shows its first list. */
 const KEYRING_ASKED_AFTER = 1_000;
 
 type Options = {
@@ -60,10 +60,7 @@ export function createLinuxShell({ env = process.env, onDevToolsAddress }: Optio
   return {
     platform: 'linux',
     isPackaged: false,
-    async dataRoot() {
-      const chosen = env.XDG_CONFIG_HOME;
-      return chosen && isAbsolute(chosen) ? chosen : join(env.HOME || homedir(), '.config');
-    },
+    dataRoot: async () => userFolder(env, 'XDG_CONFIG_HOME', '.config'),
     async lockInstance(directory, onSecondStart) {
       const lock = await lockInstance(directory, onSecondStart);
       if (lock) cleanUp.push(() => lock.close());

@@ -17,8 +17,6 @@ beforeAll(async () => {
     keyring: 'none',
     env: { ...process.env, DISPLAY: display.name, WAYLAND_DISPLAY: '' },
   });
-  // The keyring's library finds the bus only there.
-  Object.assign(process.env, desktop.env);
   bus = createDesktopBus('session', desktop.env);
 });
 afterAll(async () => {

@@ -5,7 +5,7 @@ import { createSerialQueue } from '../../kit/waiting/serial-queue.ts';
 import { contentUnreadable, keyringUnavailable } from '../desktop-failures.ts';
 import type { SecretStore } from '../desktop-shell.ts';
 import type { DesktopBus } from './desktop-bus.ts';
-import { findKeyrings, KEYRING_SERVICE, type Keyring } from './keyrings.ts';
+import { findKeyrings, type Keyring } from './keyrings.ts';
 
 const CURRENT = 'current key';
 
@@ -31,10 +31,7 @@ export function createSecretStore(session: DesktopBus): SecretStore {
   let current: Key | undefined;
   const inTurn = createSerialQueue();
 
-  /**
-   * Allows one call at a time. While the desktop asks for the keyring's password, a call blocks one of the few
-   * threads that also read and write files.
-   */
+  /** Allows one call at a time, so that the desktop asks for the keyring's password only once. */
   async function ask<T>(call: () => Promise<T>): Promise<T> {
     const answer = inTurn(call);
     const { promise: deadline, reject } = Promise.withResolvers<never>();
@@ -53,17 +50,21 @@ export function createSecretStore(session: DesktopBus): SecretStore {
    * What is found elsewhere is copied into this session's keyring.
    */
   async function read(name: string): Promise<string | undefined> {
-    const value = await readQuickly(name);
-    if (value) return value;
     let first: Keyring | undefined;
-    for await (const keyring of findKeyrings(session)) {
+    const keyrings = findKeyrings(session);
+    let next = await keyrings.next();
+    for (; !next.done; next = await keyrings.next()) {
+      const keyring = next.value;
       first ??= keyring;
       const found = await keyring.read(name);
-      if (found === undefined) continue;
+      // KWallet writes a value seconds after its name. If the session ends in between, the value is empty.
+      if (!found) continue;
       if (keyring !== first) await first.write(name, found).catch(() => {});
       return found;
     }
     if (!first) throw new Error('There is no keyring');
+    // Otherwise files would count as damaged and be set aside, although their key still exists.
+    if (next.value && name !== CURRENT) throw new Error('A keyring that may have the key does not answer');
     return undefined;
   }
 
@@ -81,10 +82,10 @@ export function createSecretStore(session: DesktopBus): SecretStore {
   /** Without a time limit, because the user may first have to choose the password of a new keyring. */
   const firstKey = loadedOnce(async (): Promise<Key> => {
     try {
-      const { value: keyring } = await findKeyrings(session).next();
-      if (!keyring) throw new Error('There is no keyring');
-      await keyring.createIfMissing();
-      return await ask(() => makeKey(keyring));
+      const first = await findKeyrings(session).next();
+      if (first.done) throw new Error('There is no keyring');
+      await first.value.createIfMissing();
+      return await ask(() => makeKey(first.value));
     } catch (cause) {
       throw keyringUnavailable(cause);
     }
@@ -143,23 +144,6 @@ export function createSecretStore(session: DesktopBus): SecretStore {
       return 'secret-service';
     },
   };
-}
-
-/**
- * Reads from the session's keyring with a library that loads much faster than the one for the bus, which counts at every
- * start. It can neither start KWallet nor reach a second keyring, and KWallet refuses 2 of 100 of its encrypted calls.
- */
-async function readQuickly(name: string): Promise<string | undefined> {
-  // Loaded late, so that the window opens first.
-  const { AsyncEntry } = await import('@napi-rs/keyring');
-  try {
-    // Only the desktop's keyring is used. The library could fall back to the kernel's, which loses its keys at a restart.
-    const entry = new AsyncEntry(KEYRING_SERVICE, name, { linux: { store: 'secret-service' } });
-    return (await entry.getPassword()) ?? undefined;
-  } catch (error) {
-    if (/dismissed/.test(String(error))) throw error;
-    return undefined;
-  }
 }
 
 function parseKey(id: string, stored: string | undefined): Key | undefined {
