@@ -5,7 +5,7 @@ import { createProfileInMemory } from './profile-in-memory.ts';
 import type { SyncService } from './sync-service/sync-service.ts';
 
 /** The ids of the person's two mailboxes at the service. */
-export const MAILBOXES = [1, 2].map((number) => `00000000-0000-4000-8000-00000000000${number}`);
+const MAILBOXES = [1, 2].map((number) => `00000000-0000-4000-8000-00000000000${number}`);
 const VAULT_KEY = Buffer.alloc(32, 7).toString('base64url');
 
 /** One of a person's computers, with both connected mailboxes under its own ids, and a local mailbox. */

@@ -220,8 +220,6 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
   return { api, importBuffer };
 }
 
-export type Calendar = ReturnType<typeof createCalendar>;
-
 /** Events that were copied to the open shared calendar are listed from there. */
 const notCopied = (events: readonly StoredEvent[], handle: { userId: string } | undefined) =>
   events.filter((event) => !handle || event.sharedCalendarOwner !== handle.userId);

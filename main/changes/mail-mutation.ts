@@ -16,7 +16,7 @@ declare module '../profile/profile-document.ts' {
   }
 }
 
-export type FlagInput = MessagePlace & FlagChanges;
+type FlagInput = MessagePlace & FlagChanges;
 export type FolderInputs = {
   createMailFolder: { parentPath?: string; name: string };
   renameMailFolder: { path: string; name: string };
@@ -119,9 +119,9 @@ export type FolderJob = JobState &
 /** A queued change. It is kept until the server has carried it out or no account has its binding. */
 export type MailMutationJob = MessageJob | FolderJob;
 
-export type MailMutationFailure = { accountId: string; count: number; error: string };
+type MailMutationFailure = { accountId: string; count: number; error: string };
 /** An account's last confirmed folders, without queued changes. Only valid while `key` matches the account's mailbox. */
-export type MailFolderCatalog = { key: string; folders: MailFolder[] };
+type MailFolderCatalog = { key: string; folders: MailFolder[] };
 
 /** The result of any operation. */
 export type MutationResult = Partial<BatchResult> & {

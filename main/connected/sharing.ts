@@ -101,10 +101,7 @@ export function createSharing({ load, client, discovery, managedImap }: Dependen
  * How a saved mailbox can be handed over unchanged: with the service's server profile for its domain, or with its own
  * servers.
  */
-export function savedSharingPlan(
-  account: MailAccount | undefined,
-  server: Discovery,
-): SharingPlan | undefined {
+function savedSharingPlan(account: MailAccount | undefined, server: Discovery): SharingPlan | undefined {
   if (!account || account.oauth || account.cloudConnection) return undefined;
   const isSuited = (account.provider === 'custom' || isPresetAppPassword(account)) && hasPlainLogin(account);
   const address = account.email.toLowerCase();

@@ -19,7 +19,7 @@ export function mailMethodProvider(
   return provider === 'custom' ? providerForPersonalImap(servers) : undefined;
 }
 
-export function providerForPersonalImap(
+function providerForPersonalImap(
   servers: PersonalImapServers | undefined,
 ): BrowserSignInProvider | undefined {
   if (!servers) return undefined;

@@ -64,7 +64,7 @@ export type AddressOptions = { isSecret?: boolean };
 export type Clipboard = { writeText(text: string): Promise<void> };
 
 /** `onClick` is called at most once. */
-export type Notice = { title: string; body: string; onClick: () => void };
+type Notice = { title: string; body: string; onClick: () => void };
 export type Notices = {
   supported(): Promise<boolean>;
   show(notice: Notice): Promise<void>;

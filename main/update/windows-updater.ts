@@ -20,7 +20,7 @@ import {
 import { createUpdateServer } from './update-server.ts';
 
 /** The product name that an installer must have. The same certificate may sign other programs. */
-export const UPDATE_PRODUCT_NAME = 'Velmora Mail';
+const UPDATE_PRODUCT_NAME = 'Velmora Mail';
 
 /** Two descriptions with equal members mean the same installer. */
 const IDENTITY = ['version', 'installer', 'sha256', 'size'] as const;

@@ -69,7 +69,7 @@ export function fromEventForm(form: CalendarEventForm, edited?: CalendarEvent): 
 }
 
 /** In the hour skipped by daylight saving, a time is read back as another one. */
-export function localInputToInstant(text: string): string {
+function localInputToInstant(text: string): string {
   const time = new Date(text);
   const complete = text.length === 16 ? `${text}:00` : text;
   if (Number.isNaN(time.getTime()) || toLocalDateTime(time) !== complete) {

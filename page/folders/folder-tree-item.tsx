@@ -33,7 +33,7 @@ const DEEPEST_INDENT = 4;
 const BLOCK_SIZE = 12;
 const watchBlocks = watchNearness('300px');
 
-export function FolderTreeItem({ tree, node, depth, inherited }: Props) {
+function FolderTreeItem({ tree, node, depth, inherited }: Props) {
   const branchId = useId();
   const { path, name, folder, children } = node;
   const mark = inheritAppearance(tree.ownMark(path), inherited);

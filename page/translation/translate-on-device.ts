@@ -174,7 +174,7 @@ async function translatePiece(translator: Translator, text: string, signal: Abor
 }
 
 /** The language tag without extensions, in canonical case. Undefined if it is not a valid tag. */
-export function canonicalLanguageTag(tag: unknown): string | undefined {
+function canonicalLanguageTag(tag: unknown): string | undefined {
   if (typeof tag !== 'string' || tag.length > 64) return undefined;
   try {
     const { baseName, language } = new Intl.Locale(tag);

@@ -53,7 +53,7 @@ function requestOf(query: URLSearchParams): string {
   return question.toString();
 }
 
-export function wholeNumber(query: URLSearchParams, name: string, max: number): number | undefined {
+function wholeNumber(query: URLSearchParams, name: string, max: number): number | undefined {
   const text = query.get(name);
   if (text === null) return undefined;
   const value = /^[1-9]\d*$/.test(text) ? Number(text) : Number.POSITIVE_INFINITY;

@@ -3,7 +3,7 @@ import { createPlays, networkFailure } from '../stand-ins/plays.ts';
 import type { Interface } from './endpoints.ts';
 import { errorBody, GoogleRefusal } from './refusals.ts';
 
-export type SeenRequest = {
+type SeenRequest = {
   /** "GET /messages/{id}" */
   route: string;
   /** The path below the API's base address, with the query. */

@@ -18,7 +18,7 @@ function multipliedPicture(): string {
 const mixedDirections = (length: number) => 'abc אבג 123 (גד) '.repeat(length / 17);
 const shadows = Array.from({ length: 180 }, (_, at) => `${at}px ${at}px 90px red`).join();
 
-export const heavyLetters: Record<string, { html: string } | { text: string }> = {
+const heavyLetters: Record<string, { html: string } | { text: string }> = {
   marks: { html: `<p>Скидка a${'\u0301'.repeat(200_000)}</p>` },
   'marks as text': { text: `Скидка a${'\u0301'.repeat(200_000)}` },
   directions: { html: `<p>${mixedDirections(240_000)}</p>` },

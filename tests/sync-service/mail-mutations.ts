@@ -36,7 +36,7 @@ const FINAL = new Set([
 ]);
 
 /** The requested changes and their results, by connection and job. */
-export const mailMutations = perUser(() => new Map<string, { job: Job; receipt: Promise<Receipt> }>());
+const mailMutations = perUser(() => new Map<string, { job: Job; receipt: Promise<Receipt> }>());
 
 /** Changes queued by a client. The job's id prevents carrying one out twice. */
 export function mailMutationsChapter(settings: MailSettings): Chapter {

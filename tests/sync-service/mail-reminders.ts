@@ -20,7 +20,7 @@ const MAX_REMINDERS = 200;
 const PATH = '/v1/mail-reminders';
 
 type Stored = MailReminder & { asked: unknown };
-export const mailReminders = perUser(() => new Map<string, Stored>());
+const mailReminders = perUser(() => new Map<string, Stored>());
 
 const isDueTime = (value: unknown): value is string =>
   isText(value) && !Number.isNaN(Date.parse(value)) && new Date(value).toISOString() === value;

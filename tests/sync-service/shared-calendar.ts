@@ -6,7 +6,7 @@ import { perUser } from './users.ts';
 const MAX_CALENDAR_BYTES = 4_194_304;
 
 /** The person's encrypted events as stored. */
-export const sharedCalendar = perUser(() => emptyRecord<string>());
+const sharedCalendar = perUser(() => emptyRecord<string>());
 
 export const sharedCalendarChapter: Chapter = {
   signedIn: {

@@ -334,4 +334,3 @@ export const ACTIONS = {
     await program.updateAccount({ id, password: passwords[email] ?? '' });
   },
 } satisfies Record<string, Action>;
-export type ActionName = keyof typeof ACTIONS;

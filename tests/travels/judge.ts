@@ -360,4 +360,3 @@ export function createJudge() {
     },
   };
 }
-export type Judge = ReturnType<typeof createJudge>;

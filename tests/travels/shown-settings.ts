@@ -22,7 +22,7 @@ export type ShownSetting = {
 const titles = Object.fromEntries(
   Object.entries(SETTINGS).map(([section, { label }]) => [section, label]),
 ) as Record<keyof typeof SETTINGS, string>;
-export const CONTACTS = 'Контакты';
+const CONTACTS = 'Контакты';
 export const MAILBOXES = 'Ящики';
 
 /** If one computer opens a mailbox itself and another through the service, these are two mailboxes with separate settings. */

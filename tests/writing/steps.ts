@@ -37,7 +37,7 @@ const ACTS = {
   'sets its clock wrong': 1,
   'sets its clock right': 1,
 } as const;
-export type Act = keyof typeof ACTS;
+type Act = keyof typeof ACTS;
 
 const OF_A_LETTER: readonly Act[] = [
   'writes',

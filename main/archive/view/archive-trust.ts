@@ -24,7 +24,7 @@ export type LocalScope = Required<Pick<MessageRef, 'accountId' | 'folder' | 'uid
 };
 
 /** Returns true if a stored copy belongs to the account's current mailbox. */
-export function matchesArchiveMailbox(account: MailAccount, { mailboxId }: { mailboxId: string }): boolean {
+function matchesArchiveMailbox(account: MailAccount, { mailboxId }: { mailboxId: string }): boolean {
   // The copy may have been made before the mailbox was connected through the sync service.
   return [account, overImap(account)].some((known) => matchesMailboxIdentity(known, mailboxId));
 }

@@ -16,7 +16,7 @@ declare module '../../profile/profile-document.ts' {
   }
 }
 
-export type LeftCopy = { accountId: string; there: ServicePlace };
+type LeftCopy = { accountId: string; there: ServicePlace };
 
 export const draftOf = ({ drafts }: ProfileDocument, draftId: string): StoredDraft | undefined =>
   drafts?.find(({ id }) => id === draftId);

@@ -30,7 +30,7 @@ export type StoredDraft = Omit<DraftContent, 'mailSignature'> & {
 };
 
 /** The result of the last sending, as far as this computer knows. */
-export type Sending =
+type Sending =
   /** This computer has given it to a mail server. If this is found after a start, the result is unknown. */
   | { is: 'handed over' }
   /** The sync service was to send exactly this text, and can still tell the result. */

@@ -66,7 +66,7 @@ function readContact(name: string, email: string | undefined): ContactFields | u
   }
 }
 
-export function cleanImportName(name: string): string {
+function cleanImportName(name: string): string {
   const line = name
     .replace(/[\t\r\n]+/g, ' ')
     .replace(/[\u0000-\u001f\u007f-\u009f]/g, '')

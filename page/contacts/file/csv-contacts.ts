@@ -96,7 +96,7 @@ function readField(text: string, start: number, separator: string): { value: str
 }
 
 /** Makes spellings such as "E-mail 1 - Value", "e_mail1 value" and "EMAIL.1 Value" equal. */
-export function normalizeContactHeader(header: string): string {
+function normalizeContactHeader(header: string): string {
   return composed(header, MAX_HEADER_LENGTH, 'NFKC')
     .toLowerCase()
     .replace(/[-\u2010\u2011\u2013\u2014_.]/g, ' ')
@@ -106,4 +106,4 @@ export function normalizeContactHeader(header: string): string {
     .replace(/^email(?=\d)/, 'email ');
 }
 
-export const isEmailHeader = (header: string) => ENGLISH_EMAIL.test(header) || RUSSIAN_EMAIL.test(header);
+const isEmailHeader = (header: string) => ENGLISH_EMAIL.test(header) || RUSSIAN_EMAIL.test(header);

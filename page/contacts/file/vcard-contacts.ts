@@ -41,7 +41,7 @@ function readProperty(card: Card, property: Property | undefined): void {
 }
 
 /** Joins lines that continue after a line break and a space. */
-export function unfoldVcardLines(text: string): string[] {
+function unfoldVcardLines(text: string): string[] {
   const lines: string[][] = [];
   for (const line of text.split(/\r\n|\r|\n/)) {
     if (!line.startsWith(' ') && !line.startsWith('\t')) lines.push([line]);
@@ -76,13 +76,13 @@ const parametersOf = (text: string) =>
     (quoted ?? plain).trim().toUpperCase(),
   ]);
 
-export const unescapeVcardText = (value: string) =>
+const unescapeVcardText = (value: string) =>
   value.replace(/\\([,;\\nN])/g, (_, character: string) =>
     character.toLowerCase() === 'n' ? '\n' : character,
   );
 
 /** Converts family name, given name, further names, prefixes and suffixes to the usual order. */
-export function vcardStructuredName(value: string): string {
+function vcardStructuredName(value: string): string {
   const parts = [''];
   for (const [piece] of value.matchAll(/\\[\s\S]|;|[^\\;]+|\\/g)) {
     if (piece === ';') parts.push('');

@@ -11,7 +11,7 @@ import { CONTACT_PROVIDER_LABELS, CONTACT_PROVIDERS, contactsProviderErrorText }
 
 const POLL_MS = 1_000;
 /** The number of contacts listed at first, and added by "show more". */
-export const CONTACT_IMPORT_PAGE = 50;
+const CONTACT_IMPORT_PAGE = 50;
 const EXPIRED = 'Время подтверждения истекло. Выберите источник ещё раз.';
 const DENIED = 'Доступ к контактам не подтверждён. Выберите источник, чтобы попробовать ещё раз.';
 
