@@ -473,6 +473,29 @@ test('a line above the list moves neither the row that is being clicked nor a li
   expect(top(35)).toBe(scrolled);
 });
 
+test('a line above the list stays until the click that is on its way to its button', async () => {
+  await page.viewport(1440, 900);
+  const mailMutations = { ...initialStateSnapshot.mailMutations, failed: 1 };
+  const snapshot = { ...initialStateSnapshot, accounts: [testAccount], mailMutations };
+  const dismissMailMutationError = vi.fn(async () => {});
+  const getState = vi.fn(async () => ({ ...snapshot }));
+  let tell = () => {};
+  const onAccountsChanged: DesktopBridge['onAccountsChanged'] = (listener) => {
+    tell = listener;
+    return () => {};
+  };
+  await open({ getState, dismissMailMutationError, onAccountsChanged });
+  await page.getByRole('heading', { name: 'Входящие' }).hover();
+  const line = button('Закрыть');
+  line.element().addEventListener('pointermove', () => {
+    snapshot.mailMutations = initialStateSnapshot.mailMutations;
+    tell();
+  });
+  await line.click({ delay: 300 });
+  expect(dismissMailMutationError).toHaveBeenCalledOnce();
+  await expect.element(line).not.toBeInTheDocument();
+});
+
 test.each([
   { width: 640, further: 0, leave: 'Вернуться к списку' },
   { width: 1440, further: 4, leave: 'В архив' },

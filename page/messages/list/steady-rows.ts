@@ -7,14 +7,15 @@ const AIMING_MS = 700;
 const MODIFIERS = ['Control', 'Shift', 'Alt', 'Meta'];
 
 const ROWS = '[data-message], .message-group > button, .draft-row';
+const LINES_ABOVE = '.message-list-pane > .status-line';
 const isIn = (places: string) => (target: EventTarget | null) =>
   target instanceof Element && target.closest(places) !== null;
 const isRow = isIn(ROWS);
-const isLine = isIn('.status-line');
+const isRowOrLine = isIn(`${ROWS}, ${LINES_ABOVE}`);
 
 /**
- * Keeps rows in place under a pointer that is about to click or has just clicked. The held rows are part of the state, so
- * that actions refer to the rows that are shown. While there are held rows, the lines above the list don't change either.
+ * Keeps rows and the lines above them in place under a pointer that is about to click or has just clicked. The held rows
+ * are part of the state, so that actions refer to the rows that are shown. As long as there are any, the lines stay too.
  */
 export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, signal: AbortSignal): void {
   const loadedList = () => (get().feed.loading ? undefined : view());
@@ -43,9 +44,8 @@ export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, sig
   }
 
   function aim({ target }: Event): void {
-    if (isRow(target)) staySteady(AIMING_MS);
-    // A line above the list doesn't go just when the pointer comes to its button.
-    else if (!isPressed && !isLine(target)) leave();
+    if (isRowOrLine(target)) staySteady(AIMING_MS);
+    else if (!isPressed) leave();
   }
 
   const letGo = (event: Event) => {
@@ -60,7 +60,7 @@ export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, sig
     'pointerdown',
     (event) => {
       // When a finger scrolls, the browser sends no event for its release.
-      isPressed = event.pointerType !== 'touch' && isRow(event.target);
+      isPressed = event.pointerType !== 'touch' && isRowOrLine(event.target);
       aim(event);
     },
     options,
@@ -70,8 +70,10 @@ export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, sig
   window.addEventListener(
     'click',
     ({ target, detail }) => {
+      // The button of a line removes it at once.
+      if (!isRow(target)) leave();
       // A click by keyboard has `detail` 0.
-      if (detail > 0 && isRow(target)) staySteady(CLICKED_MS);
+      else if (detail > 0) staySteady(CLICKED_MS);
     },
     options,
   );
