@@ -242,22 +242,38 @@ test("templates saved late don't replace those of another sender", async () => {
   await expect.element(button('Вставить шаблон Шаблон b')).toBeVisible();
 });
 
-test('saving a signature keeps the template that another computer has added since the letter was opened', async () => {
+test('templates that another computer has changed since the letter was opened are shown and kept', async () => {
   let stored = preferencesOf('a');
-  await openComposer({
-    getComposePreferences: async () => stored,
-    saveComposePreferences: async (input) => Object.assign(stored, input),
-  });
-  await button('Шаблоны и подпись').click();
-  await expect.element(button('Вставить шаблон Шаблон a')).toBeVisible();
-  stored = {
-    ...stored,
-    templates: [...stored.templates, { id: '2', name: 'Отказ', subject: '', text: 'Нет' }],
+  const addElsewhere = (name: string) => {
+    const template = { id: name, name, subject: '', text: '' };
+    stored = { ...stored, templates: [...stored.templates, template] };
   };
+  const full = 'Можно сохранить не более 20 шаблонов для одного аккаунта.';
+  const saveComposePreferences = vi.fn(async (input: ComposePreferences) => {
+    stored = input;
+    return stored;
+  });
+  await openComposer({ getComposePreferences: async () => stored, saveComposePreferences });
+  addElsewhere('Отказ');
+  await button('Шаблоны и подпись').click();
+  await expect.element(button('Вставить шаблон Отказ')).toBeVisible();
+  addElsewhere('Счёт');
   await page.getByRole('textbox', { name: 'Подпись аккаунта' }).fill('Анна');
   await button('Сохранить подпись').click();
-  await expect.element(button('Вставить шаблон Отказ')).toBeVisible();
-  expect(stored).toMatchObject({ signature: 'Анна', templates: [{ id: '1' }, { id: '2' }] });
+  await expect.element(button('Вставить шаблон Счёт')).toBeVisible();
+  expect(stored).toMatchObject({
+    signature: 'Анна',
+    templates: [{ id: '1' }, { id: 'Отказ' }, { id: 'Счёт' }],
+  });
+
+  saveComposePreferences.mockRejectedValue(new Error(full));
+  await button('Добавить').click();
+  await userEvent.keyboard('Встреча');
+  addElsewhere('Двадцатый');
+  await button('Сохранить шаблон').click();
+  await expect.element(page.getByText(full)).toBeVisible();
+  await expect.element(button('Вставить шаблон Двадцатый')).toBeVisible();
+  await expect.element(field('Название шаблона')).toHaveValue('Встреча');
 });
 
 test('the letter is shown again if the address book becomes unavailable while it is open', async () => {

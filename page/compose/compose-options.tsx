@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import {
   type ComposePreferences,
   type ComposeTemplate,
@@ -7,6 +7,7 @@ import {
 import { InlineError } from '../kit/controls/inline-error.tsx';
 import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import { useSingleAction } from '../kit/state/single-action.ts';
+import type { SavePreferences } from './compose-preferences.ts';
 import { ComposeTemplates } from './compose-templates.tsx';
 import { pasteWithAddresses } from './editor/pasted-text.ts';
 import type { LetterBodyActions } from './letter-body.ts';
@@ -16,14 +17,17 @@ type Props = {
   preferences: ComposePreferences | undefined;
   failure: string;
   update: (preferences: ComposePreferences) => void;
-  retry: () => void;
+  load: () => void;
   body: LetterBodyActions;
   /** Called after a template or a signature was inserted into the letter. */
   onDone: () => void;
 };
 
 /** Shows the options once the preferences of the sending account are loaded. */
-export function ComposeOptions({ preferences, failure, update, retry, body, onDone }: Props) {
+export function ComposeOptions({ preferences, failure, update, load, body, onDone }: Props) {
+  const loadAgain = useEffectEvent(load);
+  // Another computer may have changed them since the letter was opened.
+  useEffect(() => loadAgain(), []);
   if (preferences) {
     return (
       <ComposeOptionsPanel
@@ -39,7 +43,7 @@ export function ComposeOptions({ preferences, failure, update, retry, body, onDo
   return (
     <>
       <InlineError>{failure}</InlineError>
-      <button type="button" className="button" onClick={retry}>
+      <button type="button" className="button" onClick={load}>
         Повторить
       </button>
     </>
@@ -68,20 +72,14 @@ function ComposeOptionsPanel(props: PanelProps) {
       settle();
       setStatus(done);
     });
-  /**
-   * Saves only these changes, not text still being typed elsewhere in the panel. They apply to what is stored now: other
-   * computers may have changed it since the letter was opened.
-   */
-  const save = (
-    changesOf: (stored: ComposePreferences) => Partial<ComposePreferences>,
-    done: string,
-    settle?: () => void,
-  ) =>
+  const save: SavePreferences = (changesTo, done, settle) =>
     change(
       async () => {
         const bridge = requireDesktopBridge();
         const stored = await bridge.getComposePreferences(accountId);
-        return bridge.saveComposePreferences({ ...stored, ...changesOf(stored) });
+        // If saving fails, because there are 20 templates by now, the panel shows them.
+        onPreferences(stored);
+        return bridge.saveComposePreferences({ ...stored, ...changesTo(stored) });
       },
       done,
       settle,
@@ -94,9 +92,7 @@ function ComposeOptionsPanel(props: PanelProps) {
         templates={templates}
         busy={busy}
         onInsert={onInsertTemplate}
-        onSave={(changed, done, settle) =>
-          save((stored) => ({ templates: changed(stored.templates) }), done, settle)
-        }
+        onSave={save}
       />
 
       <section aria-label="Подпись аккаунта">

@@ -3,6 +3,16 @@ import type { ComposePreferences } from '../../shared/compose/compose-preference
 import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import { errorMessage } from '../kit/process/error-message.ts';
 
+/**
+ * Changes what is stored now, because another computer may have changed it since the letter was opened. Only these changes
+ * are saved, not text still being typed elsewhere in the panel. `settle` runs after that has succeeded.
+ */
+export type SavePreferences = (
+  changesTo: (stored: ComposePreferences) => Partial<ComposePreferences>,
+  done: string,
+  settle: () => void,
+) => void;
+
 /** Loads the templates and remembered addresses of the sending account, again whenever the sender changes. */
 export function useComposePreferences(accountId: string) {
   const [loaded, setLoaded] = useState<ComposePreferences>();
@@ -31,6 +41,6 @@ export function useComposePreferences(accountId: string) {
     /** Takes over saved preferences, unless the letter has another sender by now. */
     update: (saved: ComposePreferences) =>
       setLoaded((current) => (current?.accountId === saved.accountId ? saved : current)),
-    retry: () => setAttempt(attempt + 1),
+    load: () => setAttempt(attempt + 1),
   };
 }

@@ -1,12 +1,14 @@
 import { FileText, Plus, Trash2 } from 'lucide-react';
 import { useLayoutEffect, useRef, useState } from 'react';
 import {
+  type ComposePreferences,
   type ComposeTemplate,
   MAX_TEMPLATES,
   TEMPLATE_LENGTHS,
 } from '../../shared/compose/compose-preferences.ts';
 import { IconButton } from '../kit/controls/icon-button.tsx';
 import { confirmStep } from '../kit/overlays/confirm.tsx';
+import type { SavePreferences } from './compose-preferences.ts';
 import { pasteWithAddresses } from './editor/pasted-text.ts';
 import { useUnfinishedTexts } from './unfinished-texts.ts';
 
@@ -15,12 +17,7 @@ type Props = {
   templates: readonly ComposeTemplate[];
   busy: boolean;
   onInsert: (template: ComposeTemplate) => void;
-  /** Saves the whole list; `settle` runs after that has succeeded. */
-  onSave: (
-    change: (stored: ComposeTemplate[]) => ComposeTemplate[],
-    done: string,
-    settle: () => void,
-  ) => void;
+  onSave: SavePreferences;
 };
 
 export function ComposeTemplates({ accountId, templates, busy, onInsert, onSave }: Props) {
@@ -47,17 +44,19 @@ export function ComposeTemplates({ accountId, templates, busy, onInsert, onSave 
   }
 
   function save(template: ComposeTemplate): void {
-    const changed = (stored: ComposeTemplate[]) => {
-      const position = stored.findIndex(({ id }) => id === template.id);
-      return position < 0 ? [...stored, template] : stored.with(position, template);
+    const withTemplate = ({ templates }: ComposePreferences) => {
+      const position = templates.findIndex(({ id }) => id === template.id);
+      return { templates: position < 0 ? [...templates, template] : templates.with(position, template) };
     };
-    onSave(changed, 'Шаблон сохранён', () => end(template.id));
+    onSave(withTemplate, 'Шаблон сохранён', () => end(template.id));
   }
 
   async function remove({ id, name }: ComposeTemplate): Promise<void> {
     if (!(await confirmStep(`Удалить шаблон «${name}»?`, { confirm: 'Удалить', destructive: true }))) return;
-    const rest = (stored: ComposeTemplate[]) => stored.filter((template) => template.id !== id);
-    onSave(rest, 'Шаблон удалён', () => end(id));
+    const withoutTemplate = ({ templates }: ComposePreferences) => ({
+      templates: templates.filter((template) => template.id !== id),
+    });
+    onSave(withoutTemplate, 'Шаблон удалён', () => end(id));
   }
 
   return (
