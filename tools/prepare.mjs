@@ -58,9 +58,7 @@ async function prepareInNewerNode() {
   if (!(await runNpm(['install', '--global', '--prefix', folder, `${name}@${version}`]))) {
     fail('It could not be downloaded. Check the network and start again.');
   }
-  // Debian's Node trusts the system's certificates by itself, this one only when it is told.
-  const trust = { NODE_USE_SYSTEM_CA: '1' };
-  const env = { ...process.env, ...trust, PATH: join(folder, 'bin') + delimiter + process.env.PATH };
+  const env = { ...process.env, PATH: join(folder, 'bin') + delimiter + process.env.PATH };
   // Ctrl+C also reaches the preparation, which may have to tidy up before it ends.
   process.on('SIGINT', () => {});
   const { status } = spawnSync('node', [file, script], { stdio: 'inherit', env });

@@ -19,8 +19,12 @@ else await buildPageIfOlder();
 // NODE_OPTIONS could open an inspector, through which any program on this computer could read the passwords.
 if (platform !== 'linux' && !isFollowing) delete env.NODE_OPTIONS;
 if (platform !== 'linux') await import('./start-electron.ts');
-else if (isFollowing) await import(PROGRAM);
-else {
+else if (isFollowing) {
+  // The options of any other start contain this.
+  const { getCACertificates, setDefaultCACertificates } = await import('node:tls');
+  setDefaultCACertificates([...getCACertificates('default'), ...getCACertificates('system')]);
+  await import('../main/main.ts');
+} else {
   const program = await compiledProgram(PROGRAM);
   flushCompileCache();
   // The program replaces this process, which is no longer needed.

@@ -6,6 +6,8 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { namedServers } from '../../tools/sandbox/mail-names.ts';
+import { callBridge, startProgram } from '../../tools/sandbox/window-access.ts';
 import { sampleAccounts } from '../sample-mail/mailboxes.ts';
 import { type OpenProgram, openProgram } from './harness.ts';
 
@@ -45,6 +47,17 @@ test('no file of the profile contains an unencrypted password, address or letter
     const bytes = await readFile(join(parentPath, name)).catch(() => Buffer.alloc(0));
     const found = secrets.filter((text) => bytes.includes(text) || bytes.includes(text, 0, 'utf16le'));
     expect(found, name).toEqual([]);
+  }
+});
+
+test('a mailbox opens whose server has a certificate that only the system trusts', async () => {
+  const { NODE_EXTRA_CA_CERTS, ...env }: NodeJS.ProcessEnv = app.env;
+  const system = { SSL_CERT_FILE: NODE_EXTRA_CA_CERTS, VELMORA_PROFILE: join(app.profile, '../trusting') };
+  await using program = await startProgram({ ...env, ...system }, app.standIns);
+  const servers = namedServers(app.imap, app.smtp);
+  for (const { email, password } of sampleAccounts) {
+    const mailbox = { provider: 'custom', email, password, ...servers } as const;
+    expect(await callBridge(program.page, 'addAccount', mailbox)).toMatchObject({ email });
   }
 });
 

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { copyFileSync, cpSync, existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 const SUITES: Record<string, string> = { 12: 'bookworm', 13: 'trixie' };
@@ -15,6 +15,8 @@ const NODES: Record<string, string> = {
   22: '22.12.0/10.9.0',
   24: '24.0.0/11.3.0',
 };
+/** Where an administrator adds certificates, such as that of a network that inspects connections. */
+const ADDED_CERTIFICATES = '/usr/local/share/ca-certificates';
 /** The password of both ordinary users. */
 export const PASSWORD = 'secret';
 
@@ -23,11 +25,22 @@ export const NODE_VERSIONS = Object.keys(NODES);
 
 const run = (command: string, ...args: string[]) => execFileSync(command, args, { stdio: 'inherit' });
 
+/** A minimal Debian that trusts the same certificates as this computer. */
+export function debianRoot(folder: string, version: string): string {
+  const root = downloadedRoot(folder, version);
+  // Those of this computer may have changed since the download.
+  if (existsSync(ADDED_CERTIFICATES)) {
+    cpSync(ADDED_CERTIFICATES, join(root, ADDED_CERTIFICATES), { recursive: true });
+  }
+  run('chroot', root, 'update-ca-certificates', '--fresh');
+  return root;
+}
+
 /**
  * The files of a minimal Debian, downloaded once. Of its ordinary users, "person" may use `sudo` and "guest" may not. It
  * can start a session bus, as any desktop does.
  */
-export function debianRoot(folder: string, version: string): string {
+function downloadedRoot(folder: string, version: string): string {
   const root = join(folder, `debian-${version}`);
   if (existsSync(root)) return root;
   const suite = SUITES[version];
@@ -36,8 +49,6 @@ export function debianRoot(folder: string, version: string): string {
   rmSync(unfinished, { recursive: true, force: true });
   run('debootstrap', '--variant=minbase', '--include=ca-certificates,dbus-daemon,sudo', suite, unfinished);
   for (const file of ['hosts', 'resolv.conf']) copyFileSync(`/etc/${file}`, join(unfinished, 'etc', file));
-  // The machine also trusts this computer's certificates, for networks with a certificate of their own.
-  copyFileSync('/etc/ssl/certs/ca-certificates.crt', join(unfinished, 'etc/ssl/certs/ca-certificates.crt'));
   for (const user of ['person', 'guest']) {
     run('chroot', unfinished, 'useradd', '--create-home', '--shell', '/bin/bash', user);
     execFileSync('chroot', [unfinished, 'chpasswd'], { input: `${user}:${PASSWORD}` });
@@ -52,12 +63,18 @@ export function debianRoot(folder: string, version: string): string {
 export function nodeFolder(folder: string, version: string): string {
   const [node, npm] = (NODES[version] ?? version).split('/');
   if (!npm) throw new Error(`Node ${version} needs its npm: "20.19.2/9.2.0".`);
-  const installed = join(folder, `node-${node}-npm-${npm}`);
+  const installed = join(folder, `debian-node-${node}-npm-${npm}`);
   if (existsSync(installed)) return installed;
   const unfinished = `${installed}-unfinished`;
   mkdirSync(unfinished, { recursive: true });
-  const packages = [`node-linux-${process.arch}@${node}`, `npm@${npm}`];
+  const name = `node-linux-${process.arch}`;
+  const packages = [`${name}@${node}`, `npm@${npm}`];
   run('npm', 'install', '--global', '--ignore-scripts', '--prefix', unfinished, ...packages);
+  const start = join(unfinished, 'bin/node');
+  rmSync(start);
+  // Debian builds its Node so that it trusts the system's certificates. This one must be told.
+  const program = `${installed}/lib/node_modules/${name}/bin/node`;
+  writeFileSync(start, `#!/bin/sh\nexec ${program} --use-openssl-ca "$@"\n`, { mode: 0o755 });
   renameSync(unfinished, installed);
   return installed;
 }

@@ -7,7 +7,7 @@ export type User = 'root' | 'person' | 'guest';
 
 const PROJECT = join(import.meta.dirname, '../..');
 /** Variables that a machine needs to reach the same network as this computer. */
-const NETWORK = /^(NODE_EXTRA_CA_CERTS|SSL_CERT_FILE|npm_config_registry|(https?|no|all)_proxy)$/i;
+const NETWORK = /^(npm_config_registry|(https?|no|all)_proxy)$/i;
 
 /**
  * Creates a machine with only Debian, Node and a fresh clone of the program. It shares this computer's network and

@@ -13,8 +13,13 @@ export function runNpm(args, options) {
   // No package needs its install script.
   const quietly = ['--ignore-scripts', '--no-audit', '--no-fund', '--loglevel=error'];
   const [program, ...rest] = [...command, ...args, ...quietly];
-  // An old npm uses what the program's own Node advises against.
-  const env = { ...process.env, NODE_NO_WARNINGS: '1' };
+  const env = {
+    ...process.env,
+    // An old npm uses what the program's own Node advises against.
+    NODE_NO_WARNINGS: '1',
+    // Some networks inspect connections with a certificate that only the system knows. Debian's Node reads it by itself.
+    NODE_USE_SYSTEM_CA: '1',
+  };
   const npm = spawn(program, rest, { stdio: 'inherit', env, ...options });
   const signals = ['SIGINT', 'SIGTERM', 'SIGHUP'];
   const stop = () => {
