@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:https';
-import { dirname, join } from 'node:path';
+import { dirname, join, relative } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { findChromium } from '../../main/shell/linux/find-chromium.ts';
 import { isSnap } from '../../main/shell/linux/snap.ts';
+import { compiledProgram } from '../../tools/compiled-program.ts';
 import { buildPageIfOlder } from '../../tools/page-build/build-page.ts';
 import { accessWindow, callBridge, type StandIns, startProgram } from '../../tools/sandbox/window-access.ts';
 import { startDesktopSession } from '../desktop/desktop-session.ts';
@@ -16,9 +17,10 @@ import { createCertificate } from '../mail-servers/certificate.ts';
 import { startOwned, temporaryFolder } from '../owned-process.ts';
 import { serveLocally } from '../serve-locally.ts';
 
-const MAIN = join(import.meta.dirname, '../../main/main.ts');
+const ROOT = join(import.meta.dirname, '../..');
+const MAIN = join(ROOT, 'main/main.ts');
 /** The program with a window that tests can inspect. */
-const INSPECTED = join(import.meta.dirname, '../../tools/sandbox/program.ts');
+const INSPECTED = join(ROOT, 'tools/sandbox/program.ts');
 const hasSnap = isSnap(findChromium());
 const SNAP = "A real snap has a system of its own, which these tests can't change.";
 const folder = temporaryFolder('profiles');
@@ -253,3 +255,57 @@ test('without a screen the program says so and names the way to try it', async (
   expect(await program.ended).toEqual([1, null]);
   expect(program.errors()).toMatch(/^Velmora Mail: Нет графического экрана.*npm run sandbox\.$/m);
 });
+
+test('a click in the menu opens the program from a folder with an unusual name, or tells what is missing', async () => {
+  const root = join(folder.path, `Моя "почта" 100%41 $HOME \`id\` 'a'`);
+  await copyProgram(root);
+  const env = {
+    ...process.env,
+    DISPLAY: display.name,
+    XDG_DATA_HOME: folder.path,
+    VELMORA_PROFILE: join(folder.path, 'menu'),
+  };
+  const starting = startOwned('env', ['--chdir', root, 'npm', 'start'], env);
+  await vi.waitUntil(async () => (await countWindows()) === 1);
+  await starting.stop();
+
+  const [entry = ''] = await readdir(join(folder.path, 'applications'));
+  const { Path = '', command, TryExec = '' } = await readMenuEntry(join(folder.path, 'applications', entry));
+  const click = () => startOwned('env', ['--chdir', Path, ...command], env);
+  expect(existsSync(TryExec)).toBe(true);
+  const program = click();
+  await vi.waitUntil(async () => (await countWindows()) === 1);
+  expect(await click().ended).toEqual([0, null]);
+  await program.stop();
+
+  // As after an update that needs other packages, which can't be installed.
+  await rm(join(root, 'package-lock.json'));
+  const failing = click();
+  const advice = `Откройте терминал в папке ${root} и введите: npm start`;
+  await expect.poll(failing.errors).toContain(advice);
+  await vi.waitUntil(async () => (await countWindows()) === 1);
+  await failing.stop();
+});
+
+/** Copies what a started program consists of. */
+async function copyProgram(root: string) {
+  const program = relative(ROOT, dirname(await compiledProgram(MAIN)));
+  const node = ['.package-lock.json', '.bin/node', `node-linux-${process.arch}`];
+  const sources = ['build-assets', 'main', 'page', 'shared', 'tests', 'tools', 'vite.config.ts'];
+  const packages = ['package.json', 'package-lock.json', ...node.map((file) => `node_modules/${file}`)];
+  await mkdir(root);
+  const files = [...sources, ...packages, 'dist/page', program];
+  const copying = startOwned('env', ['--chdir', ROOT, 'cp', '--archive', '--parents', ...files, root]);
+  expect(await copying.ended).toEqual([0, null]);
+}
+
+/** Reads a file as desktops do: backslashes are doubled in each value, and quoted words of the command have more of them. */
+async function readMenuEntry(file: string) {
+  const lines = (await readFile(file, 'utf8')).replaceAll('\\\\', '\\').split('\n');
+  const values = Object.fromEntries(lines.map((line) => line.split(/=(.*)/)));
+  const words = [...values.Exec.matchAll(/"((?:\\.|[^"])*)"|\S+/g)];
+  const command = words.map(([word, quoted]) =>
+    (quoted?.replace(/\\(.)/g, '$1') ?? word).replaceAll('%%', '%'),
+  );
+  return { ...values, command };
+}

@@ -20,7 +20,8 @@ export async function describeToDesktop(env: NodeJS.ProcessEnv): Promise<void> {
     'Type=Application',
     'Name=Velmora Mail',
     `Icon=${escaped(join(RESOURCES, 'icon.png'))}`,
-    `Exec=${escaped(START.map(quoted).join(' '))}`,
+    // GNOME looks for the first word as it is written, so it can't be a path with a percent sign.
+    `Exec=/usr/bin/env ${escaped(quoted(process.execPath))} tools/start-from-menu.mjs`,
     `Path=${escaped(PROGRAM_ROOT)}`,
     // Who deletes the program's folder loses the entry in the menu, too.
     `TryExec=${escaped(process.execPath)}`,
@@ -34,14 +35,6 @@ export async function describeToDesktop(env: NodeJS.ProcessEnv): Promise<void> {
   await mkdir(folder, { recursive: true });
   await writeFile(file, content);
 }
-
-/**
- * Does what `npm start` does, because an updated program may need other packages. npm itself may be missing here: version
- * managers install it only for the terminal.
- */
-const COMMANDS =
-  '"$0" tools/prepare.mjs start && exec "$0" --import ./tools/own-node.mjs --import ./tools/compiled-code.mjs tools/start.ts';
-const START = ['/bin/sh', '-c', COMMANDS, process.execPath];
 
 /** For a value of the file. */
 const escaped = (text: string) => text.replaceAll('\\', '\\\\');
