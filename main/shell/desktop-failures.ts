@@ -14,7 +14,7 @@ export const addressNotOpened = (cause: unknown) =>
 
 export const keyringUnavailable = (cause: unknown) =>
   new UserError(
-    'Системная связка ключей недоступна. Разблокируйте её и повторите попытку. Без неё данные не сохраняются.',
+    'Системная связка ключей недоступна. Разблокируйте её (а если KWallet выключен, включите его) и повторите попытку. Без неё данные не сохраняются.',
     { code: 'ENCRYPTION_UNAVAILABLE', cause },
   );
 

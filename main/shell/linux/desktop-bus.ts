@@ -80,11 +80,7 @@ export function createDesktopBus(kind: 'session' | 'system', env: NodeJS.Process
       return String((await connected.get()).name);
     },
     close() {
-      connected
-        .getIfLoaded()
-        .then((bus) => bus?.close())
-        .catch(() => {});
-      connected.forget();
+      void connected.getIfLoaded().then((bus) => bus?.close());
     },
   };
 }
@@ -97,6 +93,7 @@ export const BUS_ITSELF = {
 };
 
 function addressOf(kind: 'session' | 'system', env: NodeJS.ProcessEnv): string {
-  if (kind === 'system') return env.DBUS_SYSTEM_BUS_ADDRESS ?? 'unix:path=/var/run/dbus/system_bus_socket';
-  return env.DBUS_SESSION_BUS_ADDRESS ?? `unix:path=${env.XDG_RUNTIME_DIR}/bus`;
+  if (kind === 'system') return env.DBUS_SYSTEM_BUS_ADDRESS || 'unix:path=/var/run/dbus/system_bus_socket';
+  // A terminal in which "su" has changed the user lacks the address.
+  return env.DBUS_SESSION_BUS_ADDRESS || `unix:path=/run/user/${process.getuid?.()}/bus`;
 }

@@ -92,6 +92,8 @@ async function startBareSession() {
   const bus = createDesktopBus('session', bare.env);
   return {
     bus,
+    address: bare.env.DBUS_SESSION_BUS_ADDRESS,
+    end: bare.close,
     async [Symbol.asyncDispose]() {
       bus.close();
       await bare.close();
@@ -208,6 +210,24 @@ test('ending a subscription, or failing to notify, leaves no rule on the desktop
   const notices = createNotices(bare.bus, application);
   for (let check = 0; check < 3; check += 1) expect(await notices.supported()).toBe(false);
   expect(await rules(bare.bus)).toBe(empty);
+});
+
+test('a malformed call of another program changes nothing, and a lost bus ends the calls that wait', async () => {
+  await using bare = await startBareSession();
+  const other = createClient({ busAddress: bare.address });
+  const NAME = 'test.Service';
+  other.setMethodCallHandler('/', NAME, 'Wait', [() => new Promise(() => {}), '']);
+  await other.requestName(NAME, 0);
+  // This call lacks its arguments.
+  const properties = { path: '/', interface: 'org.freedesktop.DBus.Properties', member: 'Get' };
+  other.invoke({ destination: await bare.bus.ownName(), ...properties });
+  other.connection.on('error', () => {});
+  const waiting = bare.bus.call({ name: NAME, path: '/', interface: NAME }, 'Wait');
+  const refused = expect(waiting).rejects.toThrow('closed');
+  expect(await bare.bus.call(BUS_ITSELF, 'GetId')).toHaveLength(1);
+  await bare.end();
+  await refused;
+  await expect(bare.bus.call(BUS_ITSELF, 'GetId')).rejects.toThrow('closed');
 });
 
 testFetchContract(async () => createLinuxShell({ env: session.env }).fetch);

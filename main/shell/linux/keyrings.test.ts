@@ -1,7 +1,10 @@
+import { randomUUID } from 'node:crypto';
 import { readFile, rm, writeFile } from 'node:fs/promises';
+import { createClient } from 'dbus-native';
 import { expect, onTestFinished, test } from 'vitest';
 import { startDesktopSession } from '../../../tests/desktop/desktop-session.ts';
 import { createDesktopBus } from './desktop-bus.ts';
+import { findKeyrings } from './keyrings.ts';
 import { missingKeyring } from './missing-keyring.ts';
 import { createSecretStore } from './secret-store.ts';
 
@@ -20,6 +23,9 @@ test('KWallet is started, and its key is still found when GNOME Keyring serves t
 
   await desktop.endWallet();
   await desktop.startKeyring(true);
+  // An entry without its value, as KWallet leaves it when the session ends too early.
+  const { value: keyring } = await findKeyrings(bus).next();
+  await keyring?.write(keyOf(sealed), '');
   const store = start();
   expect(keyOf(await store.encrypt(Buffer.from('Ещё')))).toBe(keyOf(sealed));
   expect(String(await store.decrypt(sealed))).toBe('Пароль');
@@ -57,7 +63,25 @@ test('a key that only a switched-off KWallet has does not count as lost', async 
   await desktop.startKeyring(true);
   await expect(createSecretStore(bus).decrypt(sealed)).rejects.toMatchObject({
     code: 'ENCRYPTION_UNAVAILABLE',
+    message: expect.stringContaining('KWallet'),
   });
   await writeFile(desktop.walletFile, wallet);
   expect(String(await createSecretStore(bus).decrypt(sealed))).toBe('Пароль');
+});
+
+test('a lost key counts as lost beside a KWallet that is too old to keep keys', async () => {
+  const desktop = await startDesktopSession({ keyring: 'none' });
+  const bus = createDesktopBus('session', desktop.env);
+  const wallet = createClient({ busAddress: desktop.env.DBUS_SESSION_BUS_ADDRESS });
+  onTestFinished(async () => {
+    bus.close();
+    await wallet.close();
+    await desktop.close();
+  });
+  await wallet.requestName('org.kde.kwalletd5', 0);
+  await desktop.startKeyring(true);
+  const store = createSecretStore(bus);
+  const sealed = await store.encrypt(Buffer.from('Пароль'));
+  sealed.write(randomUUID(), 1);
+  await expect(store.decrypt(sealed)).rejects.toMatchObject({ code: 'CONTENT_UNREADABLE' });
 });

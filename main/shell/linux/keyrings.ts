@@ -17,10 +17,10 @@ const NONE = '/';
 export type Keyring = ReturnType<typeof createKeyring>;
 
 /**
- * The keyrings of this computer, which are started as needed. The one that serves the session comes first. Returns
- * whether another one is installed but doesn't answer, as when KWallet is switched off or starts slowly.
+ * The keyrings of this computer, which are started as needed. The one that serves the session comes first. An undefined
+ * one at the end stands for those that are installed but don't answer, such as a KWallet that is switched off.
  */
-export async function* findKeyrings(bus: DesktopBus): AsyncGenerator<Keyring, boolean> {
+export async function* findKeyrings(bus: DesktopBus): AsyncGenerator<Keyring | undefined, undefined> {
   const lists = await Promise.all(
     ['ListNames', 'ListActivatableNames'].map((list) => bus.call(BUS_ITSELF, list)),
   );
@@ -34,9 +34,9 @@ export async function* findKeyrings(bus: DesktopBus): AsyncGenerator<Keyring, bo
   const others = [...names]
     .filter((name) => name === GNOME_KEYRING || name === wallet)
     .map((name) => createKeyring(bus, name));
-  const areReady = await Promise.all(others.map((keyring) => keyring.isReady()));
-  yield* others.filter((_, index) => areReady[index]);
-  return areReady.includes(false);
+  const states = await Promise.all(others.map((keyring) => keyring.state()));
+  yield* others.filter((_, index) => states[index] === 'ready');
+  if (states.includes('silent')) yield undefined;
 }
 
 function createKeyring(bus: DesktopBus, name: string) {
@@ -79,21 +79,21 @@ function createKeyring(bus: DesktopBus, name: string) {
   }
 
   return {
-    /** KWallet can't answer if it is switched off, or older than version 5.97. */
-    async isReady(): Promise<boolean> {
+    /** "unable": this service can't keep the program's keys. */
+    async state(): Promise<'ready' | 'silent' | 'unable'> {
       for (let attempt = 0; attempt < 50; attempt += 1) {
         try {
           await defaultCollection();
-          return true;
+          return 'ready';
         } catch (error) {
-          const { dbusName = '' } = error as DBusError;
-          if (name !== GNOME_KEYRING || /\.Spawn\./.test(dbusName)) return false;
-          if (!/\.Unknown/.test(dbusName)) throw error;
-          // It has its name a moment before it answers.
+          if (!/\.Unknown/.test((error as DBusError).dbusName ?? '')) return 'silent';
+          // KWallet before version 5.97 has the name, but not the service.
+          if (name !== GNOME_KEYRING) return 'unable';
+          // GNOME Keyring has its name a moment before it answers.
           await delay(100);
         }
       }
-      throw new Error('GNOME Keyring does not answer');
+      return 'silent';
     },
 
     async read(entry: string): Promise<string | undefined> {

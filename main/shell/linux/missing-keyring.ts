@@ -7,8 +7,8 @@ import { findKeyrings } from './keyrings.ts';
  */
 export async function missingKeyring(session: DesktopBus): Promise<string | undefined> {
   try {
-    const { done: isMissing } = await findKeyrings(session).next();
-    if (!isMissing) return undefined;
+    const { value: keyring } = await findKeyrings(session).next();
+    if (keyring) return undefined;
     return 'Не найдена связка ключей, которая защищает пароли, поэтому почту подключить не получится. Установите GNOME Keyring (sudo apt-get install gnome-keyring) или KWallet от версии 5.97 и запустите программу снова.';
   } catch {
     return 'Программа запущена вне сеанса рабочего стола, поэтому связка ключей недоступна и почту подключить не получится. Запустите её из сеанса или так: dbus-run-session -- npm start';

@@ -51,20 +51,17 @@ export function createSecretStore(session: DesktopBus): SecretStore {
    */
   async function read(name: string): Promise<string | undefined> {
     let first: Keyring | undefined;
-    const keyrings = findKeyrings(session);
-    let next = await keyrings.next();
-    for (; !next.done; next = await keyrings.next()) {
-      const keyring = next.value;
+    for await (const keyring of findKeyrings(session)) {
       first ??= keyring;
-      const found = await keyring.read(name);
+      // Files whose key isn't found count as damaged and are set aside, so all keyrings must have answered.
+      if (!keyring && name !== CURRENT) throw new Error('A keyring that may have the key does not answer');
+      const found = await keyring?.read(name);
       // KWallet writes a value seconds after its name. If the session ends in between, the value is empty.
       if (!found) continue;
-      if (keyring !== first) await first.write(name, found).catch(() => {});
+      if (keyring !== first) await first?.write(name, found).catch(() => {});
       return found;
     }
     if (!first) throw new Error('There is no keyring');
-    // Otherwise files would count as damaged and be set aside, although their key still exists.
-    if (next.value && name !== CURRENT) throw new Error('A keyring that may have the key does not answer');
     return undefined;
   }
 
@@ -82,10 +79,10 @@ export function createSecretStore(session: DesktopBus): SecretStore {
   /** Without a time limit, because the user may first have to choose the password of a new keyring. */
   const firstKey = loadedOnce(async (): Promise<Key> => {
     try {
-      const first = await findKeyrings(session).next();
-      if (first.done) throw new Error('There is no keyring');
-      await first.value.createIfMissing();
-      return await ask(() => makeKey(first.value));
+      const { value: keyring } = await findKeyrings(session).next();
+      if (!keyring) throw new Error('There is no keyring');
+      await keyring.createIfMissing();
+      return await ask(() => makeKey(keyring));
     } catch (cause) {
       throw keyringUnavailable(cause);
     }
