@@ -24,5 +24,9 @@ test('each failed letter is announced once; those from before the start are not'
     const late = letter('Поздно', 'pending', 'Письмо уйдёт, когда появится связь.');
     reportTroubles([...before, letter('Смета', 'attention'), shared('Счёт', 'rejected'), late], true);
   }
-  await expect.poll(() => notices).toEqual(['Смета', 'Счёт']);
+  const sent = letter('Не всем', 'sent', 'Почтовый сервер отклонил: vera@example.org.');
+  for (let count = 0; count < 2; count += 1) {
+    reportTroubles([...before, letter('Всем', 'sent'), { ...sent, hasRefusedRecipients: true }], true);
+  }
+  await expect.poll(() => notices).toEqual(['Смета', 'Счёт', 'Не всем']);
 });

@@ -8,7 +8,7 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   notify(notice: { title: string; body: string }): Promise<void>;
 };
 
-/** Notifies about scheduled letters that failed, or may have failed, to be sent. The schedule shows them too. */
+/** Notifies about scheduled letters that have not reached everybody, or may not have. The schedule marks them too. */
 export function createLetterTroubles({ load, notify }: Dependencies) {
   /** The result of the last call. The first call only records letters, without notifications. */
   let last: { inTrouble: Set<string>; withService: boolean } | undefined;

@@ -22,7 +22,7 @@ let writesUntilFull: number;
 let sent: string[];
 let lastSent: OutgoingMessage;
 let changes: string[];
-let answer: (signal: AbortSignal | undefined) => Promise<{ rejected?: string[] }>;
+let answer: (signal: AbortSignal | undefined) => Promise<{ rejected?: string[]; warning?: string }>;
 let program: ReturnType<typeof start>;
 
 beforeEach(() => {
@@ -257,14 +257,21 @@ test('a letter that its server refuses for now is tried again, and the later one
   expect(sent).toEqual(['a', 'b', 'a', 'a']);
 });
 
-test('the user learns that a scheduled letter has not reached all recipients', async () => {
+test('a sent letter needs a look if a recipient was refused, but not for a missing copy', async () => {
   await add('a', 1);
-  pass(2);
-  answer = async () => ({ rejected: ['vera@example.org'] });
+  await add('b', 2);
+  pass(3);
+  const results = [{ rejected: ['vera@example.org'] }, { warning: 'Копия не сохранена.' }];
+  answer = async () => results.shift() ?? {};
   await program.tick();
-  expect((await program.listScheduledMail()).filter(needsLook)).toMatchObject([
-    { status: 'sent', note: expect.stringContaining('vera@example.org') },
+  await program.tick();
+  expect(await states()).toEqual(['b sent', 'a sent']);
+  const marked = async () => (await program.listScheduledMail()).filter(needsLook);
+  expect(await marked()).toMatchObject([
+    { draftId: 'a', note: 'Почтовый сервер отклонил: vera@example.org.' },
   ]);
+  await program.cancelScheduledMail('a');
+  expect(await marked()).toEqual([]);
 });
 
 test('a letter refused because of the sign-in is sent as soon as the server accepts one', async () => {

@@ -1,6 +1,6 @@
 import { Check, CircleX, Clock, LoaderCircle, type LucideIcon, TriangleAlert } from 'lucide-react';
 import { useEffect, useState, useSyncExternalStore } from 'react';
-import { type ScheduledMailView, scheduleRowKey } from '../../../shared/compose/scheduled-mail.ts';
+import { needsLook, type ScheduledMailView, scheduleRowKey } from '../../../shared/compose/scheduled-mail.ts';
 import { DateField } from '../../kit/controls/date-field.tsx';
 import { InlineError } from '../../kit/controls/inline-error.tsx';
 import { ProgressLine } from '../../kit/controls/progress-line.tsx';
@@ -66,12 +66,14 @@ export default function ScheduledMailDialog({ workspace, onClose }: DialogProps<
 function Letter({ row, letters }: { row: ScheduledMailView; letters: ScheduledLetters }) {
   const { isBusy, form, rows } = letters.get();
   const { status, subject, sendAt, note, hasDraft, shared, transferPending } = row;
-  const { label, icon: Icon, tone } = SCHEDULED_STATUS_LABELS[status];
+  const { label, icon, tone } = SCHEDULED_STATUS_LABELS[status];
+  // The letters that the sign beside "Запланировано" is about have the same sign.
+  const [Icon, iconTone] = needsLook(row) ? [TriangleAlert, 'bad'] : [icon, tone];
   const isEdited = form !== undefined && scheduleRowKey(form.row) === scheduleRowKey(row);
   const isStale = isEdited && isOutdated(form, rows);
   return (
     <EntryRow
-      mark={<Icon className={`letter-state ${tone}`} aria-hidden="true" />}
+      mark={<Icon className={`letter-state ${iconTone}`} aria-hidden="true" />}
       title={subject || 'Без темы'}
       detail={
         <>
