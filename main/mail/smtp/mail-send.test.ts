@@ -128,6 +128,22 @@ test('a letter that is already in Sent is not sent again', async () => {
   expect(smtp.received).toHaveLength(3);
 });
 
+test.each(['LOGIN', 'SELECT'])(
+  'a scheduled letter leaves although the provider refuses "%s" because too much was read',
+  async (command) => {
+    const limit = '$ NO [ALERT] Account exceeded command or bandwidth limits. (Failure)';
+    await using limited = await startScriptedImap({
+      LIST: '* LIST (\\Sent) "/" Sent\n$ OK',
+      [command]: limit,
+    });
+    const once = { ...letter, onceAs: '00000000-0000-4000-8000-000000000003', isUnattended: true } as const;
+    const sender = { ...testAccount(user, limited, smtp), id: command };
+    for (const subject of ['Смета', 'Счёт']) await sendMessage(context, sender, { ...once, subject });
+    expect(limited.commands.some((line) => line.startsWith(command))).toBe(true);
+    expect(smtp.received).toHaveLength(2);
+  },
+);
+
 test('a copy that Outlook stores under another id is neither duplicated nor sent again', async () => {
   await using outlook = await startSmtp({
     users: [user],
