@@ -29,6 +29,8 @@ test.each([
   ['Иван Петров <ivan@x.org>', 'ivan@x.org'],
   ['a@x.org, "Петров, Иван" <ivan@x.org>; <b@x.org>', 'a@x.org, ivan@x.org; b@x.org'],
   ['Иван <не адрес>', 'Иван <не адрес>'],
+  ['MAILTO:a@x.org?subject=Hello%20all;mailto:b@x.org', 'a@x.org;b@x.org'],
+  ['a@x.org, Иван <mailto:ivan@x.org?cc=b@x.org>', 'a@x.org, ivan@x.org'],
   ['a@x.org\r\nИван <ivan@x.org>\r\n', 'a@x.org, ivan@x.org'],
   ['Иван\tivan@x.org\tМосква\nИмя\tадрес\n\ta@x.org\n', 'ivan@x.org, Имя\tадрес, a@x.org'],
 ])('the pasted "%s" becomes "%s"', (pasted, plain) => {

@@ -1,4 +1,4 @@
-import { withoutUnseenSigns } from '../../shared/mail/mail-address.ts';
+import { withoutCopiedParts } from '../../shared/mail/mail-address.ts';
 
 const MAX_SUGGESTIONS = 12;
 
@@ -28,7 +28,7 @@ export function recipientSuggestions(value: string, remembered: readonly string[
     .map((address) => ({ address, value: head + blanks + address }));
 }
 
-const NAMED_ADDRESS = /(^|[,;])(?=(\s*))\2(?:"[^"]*"|[^,;<>"])*<(?:mailto:)?([^\s<>]+@[^\s<>]+)>/g;
+const NAMED_ADDRESS = /(^|[,;])(?=(\s*))\2(?:"[^"]*"|[^,;<>"])*<([^\s<>]+@[^\s<>]+)>/g;
 
 const ENTRY = /(?! )[^,;]+/g;
 
@@ -40,7 +40,7 @@ export const withoutNames = (pasted: string) =>
 
 /** Turns a column of addresses copied from a table, which ends with a line break, into a list. */
 export const inOneLine = (text: string) =>
-  withoutUnseenSigns(text)
+  withoutCopiedParts(text)
     .replace(/[\r\n]\s*$/, '')
     .replaceAll(/\s*[\r\n]+\s*/g, ', ');
 

@@ -50,7 +50,7 @@ test('a letter arrives as written, hides its Bcc recipients and is stored in Sen
   const png = 'iVBORw0KGgo=';
   const { copy, ...result } = await sendMessage(context, account, {
     ...letter,
-    to: '\u202aboris@velmora.test\u202c; vera@velmora.test;',
+    to: '\u202aboris@velmora.test\u202c; mailto:vera@velmora.test?subject=Hello;',
     bcc: 'hidden@velmora.test',
     bodyDocument: { blocks: [{ type: 'heading1', text: 'Смета на «Дом»' }] },
     mailSignature: {
