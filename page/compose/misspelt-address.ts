@@ -1,4 +1,4 @@
-import { isMailAddress, withoutCopiedParts } from '../../shared/mail/mail-address.ts';
+import { isMailAddress, tidyAddresses } from '../../shared/mail/mail-address.ts';
 import type { ComposeDraftState } from './compose-draft.ts';
 
 const FIELDS = ['to', 'cc', 'bcc'] as const;
@@ -12,7 +12,7 @@ export function misspeltAddress(draft: ComposeDraftState): MisspeltAddress | und
     let start = 0;
     for (const entry of list.trim() === '' ? [] : list.split(/[,;]/)) {
       const end = start + entry.length;
-      const address = withoutCopiedParts(entry).trim();
+      const address = tidyAddresses(entry).trim();
       if (address === '') return { field, start: Math.max(0, start - 1), end };
       const blanks = entry.length - entry.trimStart().length;
       if (!isMailAddress(address))

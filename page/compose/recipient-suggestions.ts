@@ -1,4 +1,4 @@
-import { withoutCopiedParts } from '../../shared/mail/mail-address.ts';
+import { tidyAddresses } from '../../shared/mail/mail-address.ts';
 
 const MAX_SUGGESTIONS = 12;
 
@@ -40,7 +40,7 @@ export const withoutNames = (pasted: string) =>
 
 /** Turns a column of addresses copied from a table, which ends with a line break, into a list. */
 export const inOneLine = (text: string) =>
-  withoutCopiedParts(text)
+  tidyAddresses(text)
     .replace(/[\r\n]\s*$/, '')
     .replaceAll(/\s*[\r\n]+\s*/g, ', ');
 

@@ -1,12 +1,9 @@
 /**
- * Removes what is copied along with addresses from web pages and chats: invisible characters, such as direction marks, and
- * the other parts of a link, as in `mailto:anna@example.org?subject=Hello`.
+ * Removes invisible characters, such as direction marks, which are copied along from web pages and chats. Mail links, as in
+ * `mailto:anna@example.org?subject=Hello`, become their address.
  */
-export const withoutCopiedParts = (text: string): string =>
-  text
-    .replace(/\p{Cf}/gu, '')
-    .replace(/(^|[\s,;<])mailto:/gi, '$1')
-    .replace(/(@[^\s@,;<>?]+)\?[^\s,;<>]*/g, '$1');
+export const tidyAddresses = (text: string): string =>
+  text.replace(/\p{Cf}/gu, '').replace(/mailto:([^\s,;<>?]*)(?:\?[^\s,;<>]*)?/gi, '$1');
 
 /** Returns whether a text is exactly one e-mail address. */
 export function isMailAddress(text: string): boolean {

@@ -1,4 +1,4 @@
-import { withoutCopiedParts } from '../../../shared/mail/mail-address.ts';
+import { tidyAddresses } from '../../../shared/mail/mail-address.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { email, fail } from '../../kit/input/mail-input.ts';
 
@@ -16,7 +16,7 @@ export function recipients(value: unknown, field: string, required = false): str
 }
 
 /** Lists copied from other programs may end with a semicolon. */
-const listedAddresses = (text: string) => withoutCopiedParts(text).replace(/;\s*$/, '').split(/[,;]/);
+const listedAddresses = (text: string) => tidyAddresses(text).replace(/;\s*$/, '').split(/[,;]/);
 
 /** For the sync service, which treats every text between two separators as an address. */
 export const recipientLists = ({ to, cc, bcc }: { to?: unknown; cc?: unknown; bcc?: unknown }) => ({
