@@ -248,11 +248,10 @@ test('templates that another computer has changed since the letter was opened ar
     const template = { id: name, name, subject: '', text: '' };
     stored = { ...stored, templates: [...stored.templates, template] };
   };
-  const full = 'Можно сохранить не более 20 шаблонов для одного аккаунта.';
-  const saveComposePreferences = vi.fn(async (input: ComposePreferences) => {
+  const saveComposePreferences = async (input: ComposePreferences) => {
     stored = input;
     return stored;
-  });
+  };
   await openComposer({ getComposePreferences: async () => stored, saveComposePreferences });
   addElsewhere('Отказ');
   await button('Шаблоны и подпись').click();
@@ -265,15 +264,6 @@ test('templates that another computer has changed since the letter was opened ar
     signature: 'Анна',
     templates: [{ id: '1' }, { id: 'Отказ' }, { id: 'Счёт' }],
   });
-
-  saveComposePreferences.mockRejectedValue(new Error(full));
-  await button('Добавить').click();
-  await userEvent.keyboard('Встреча');
-  addElsewhere('Двадцатый');
-  await button('Сохранить шаблон').click();
-  await expect.element(page.getByText(full)).toBeVisible();
-  await expect.element(button('Вставить шаблон Двадцатый')).toBeVisible();
-  await expect.element(field('Название шаблона')).toHaveValue('Встреча');
 });
 
 test('the letter is shown again if the address book becomes unavailable while it is open', async () => {

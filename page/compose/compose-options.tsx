@@ -77,8 +77,6 @@ function ComposeOptionsPanel(props: PanelProps) {
       async () => {
         const bridge = requireDesktopBridge();
         const stored = await bridge.getComposePreferences(accountId);
-        // If saving fails, because there are 20 templates by now, the panel shows them.
-        onPreferences(stored);
         return bridge.saveComposePreferences({ ...stored, ...changesTo(stored) });
       },
       done,
