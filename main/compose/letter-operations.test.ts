@@ -470,7 +470,7 @@ test('a refused scheduled letter no longer needs attention once it is sent by ha
   expect(await needLook()).toBe(0);
 });
 
-test('a letter that the service could not send to everybody needs a look for three days', async () => {
+test('a letter that the service could not send to everybody says so, without a lasting mark', async () => {
   const a = buy('A');
   const { id } = await a.saveDraft(newLetter);
   await a.scheduleDraft({ id, sendAt: inHours(1), revision: 1 });
@@ -478,10 +478,9 @@ test('a letter that the service could not send to everybody needs a look for thr
   const [job] = sharedDrafts(world.user).jobs;
   if (job) job.receipt = { rejectedCount: 1, sentCopySaved: true };
   await watch(a);
-  const marked = async () => (await a.listScheduledMail()).filter(needsLook);
-  expect(await marked()).toMatchObject([{ status: 'sent', note: 'Отклонено получателей: 1.' }]);
-  await world.time.pass(3 * 24 * 60);
-  expect(await marked()).toEqual([]);
+  const rows = await a.listScheduledMail();
+  expect(rows).toMatchObject([{ note: 'Отклонено получателей: 1.', hasRefusedRecipients: true }]);
+  expect(rows.filter(needsLook)).toEqual([]);
 });
 
 test('a letter counts as scheduled only once the service has it, even if its answer was lost', async () => {

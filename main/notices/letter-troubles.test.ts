@@ -24,9 +24,10 @@ test('each failed letter is announced once; those from before the start are not'
     const late = letter('Поздно', 'pending', 'Письмо уйдёт, когда появится связь.');
     reportTroubles([...before, letter('Смета', 'attention'), shared('Счёт', 'rejected'), late], true);
   }
-  const sent = letter('Не всем', 'sent', 'Почтовый сервер отклонил: vera@example.org.');
+  const notToAll = [letter('Не всем', 'sent'), shared('Не всем с сервиса', 'sent')];
+  const refused = notToAll.map((row) => ({ ...row, hasRefusedRecipients: true as const }));
   for (let count = 0; count < 2; count += 1) {
-    reportTroubles([...before, letter('Всем', 'sent'), { ...sent, hasRefusedRecipients: true }], true);
+    reportTroubles([...before, letter('Всем', 'sent'), ...refused], true);
   }
-  await expect.poll(() => notices).toEqual(['Смета', 'Счёт', 'Не всем']);
+  await expect.poll(() => notices).toEqual(['Смета', 'Счёт', 'Не всем', 'Не всем с сервиса']);
 });

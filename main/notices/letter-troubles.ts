@@ -8,7 +8,7 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   notify(notice: { title: string; body: string }): Promise<void>;
 };
 
-/** Notifies about scheduled letters that have not reached everybody, or may not have. The schedule marks them too. */
+/** Notifies about scheduled letters that have not reached everybody, or may not have. */
 export function createLetterTroubles({ load, notify }: Dependencies) {
   /** The result of the last call. The first call only records letters, without notifications. */
   let last: { inTrouble: Set<string>; withService: boolean } | undefined;
@@ -28,7 +28,9 @@ export function createLetterTroubles({ load, notify }: Dependencies) {
   /** Expects all scheduled letters. `withService` is false if the sync service's letters are missing. */
   return (letters: readonly ScheduledMailView[], withService: boolean): void => {
     // A pending letter is tried again by itself: it waits for a connection, or its server has refused it for now.
-    const inTrouble = letters.filter((letter) => needsLook(letter) && letter.status !== 'pending');
+    const inTrouble = letters.filter(
+      (letter) => letter.hasRefusedRecipients || (needsLook(letter) && letter.status !== 'pending'),
+    );
     for (const letter of inTrouble) {
       const wasListed = letter.shared ? last?.withService : last;
       if (wasListed && !last?.inTrouble.has(scheduleRowKey(letter))) void announce(letter).catch(() => {});

@@ -35,9 +35,10 @@ export const scheduleRowKey = ({ operationId, draftId }: ScheduledMailView) => o
 
 /** Returns whether the user should look at a letter that was not sent on time, or not to everybody. */
 export function needsLook(letter: ScheduledMailView): boolean {
-  const { status, note, shared, hasDraft, transferPending, hasRefusedRecipients } = letter;
-  if (hasRefusedRecipients) return true;
-  // The service also lists failed letters that the user has since sent again or deleted; those have no draft.
+  const { status, note, shared, hasDraft, transferPending, hasRefusedRecipients = false } = letter;
+  // The service also lists letters that the user can do nothing about: those that were sent, also by hand after a failure,
+  // and deleted ones. They have no draft.
   if (shared) return hasDraft && (status === 'attention' || status === 'rejected');
-  return status === 'attention' || (status === 'pending' && !transferPending && Boolean(note));
+  if (status === 'pending') return !transferPending && Boolean(note);
+  return status === 'attention' || hasRefusedRecipients;
 }

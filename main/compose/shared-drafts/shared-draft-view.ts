@@ -25,9 +25,6 @@ export type SharedDraftState = {
   error?: string;
 };
 
-/** How long a letter with refused recipients is marked: the user can't take it off the list of the service. */
-const REFUSAL_SHOWN_MS = 3 * 24 * 60 * 60 * 1000;
-
 /** Shown for a draft that can't be opened. It can only be deleted. */
 const UNREADABLE: SharedDraftManifest = {
   to: '',
@@ -87,7 +84,6 @@ export function sharedSchedules(profile: ProfileDocument, session: DraftSession)
     })
     .map((job) => {
       const { connectionId, state, receipt, ...known } = job;
-      const isRecent = Date.now() - Date.parse(job.sendAt) < REFUSAL_SHOWN_MS;
       const account = profile.accounts.find(
         (entry) => ownedConnection(entry, session.userId) === connectionId,
       );
@@ -98,7 +94,7 @@ export function sharedSchedules(profile: ProfileDocument, session: DraftSession)
         subject: scheduledSubject(profile, session, job.draftId) ?? 'Общий черновик',
         status: state === 'uncertain' ? ('attention' as const) : state,
         note: scheduleNote(job),
-        ...(receipt?.rejectedCount && isRecent && { hasRefusedRecipients: true as const }),
+        ...(receipt?.rejectedCount && { hasRefusedRecipients: true as const }),
         // The letter may have been sent after its schedule had failed.
         hasDraft: draft?.content !== undefined && draft.state !== 'sent',
         shared: true as const,
