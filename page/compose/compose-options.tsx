@@ -26,7 +26,7 @@ type Props = {
 /** Shows the options once the preferences of the sending account are loaded. */
 export function ComposeOptions({ preferences, failure, update, load, body, onDone }: Props) {
   const loadAgain = useEffectEvent(load);
-  // Another computer may have changed them since the letter was opened.
+  // Another computer may have changed the preferences since the letter was opened.
   useEffect(() => loadAgain(), []);
   if (preferences) {
     return (
