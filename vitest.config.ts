@@ -1,5 +1,5 @@
 import './tools/own-node.mjs';
-import { rmSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
@@ -39,20 +39,22 @@ const execArgv = ['--wasm-wrapper-tiering-budget=1000000000'];
  */
 process.env.NODE_COMPILE_CACHE ??= join(import.meta.dirname, 'node_modules/.cache/velmora');
 
-/** After a change of the packages Vitest deletes this cache by itself, but so late that the first run fails. */
+/**
+ * Every state of the packages has a cache of its own. Vitest would delete a common one after a change, while it is
+ * already in use, and would then find no tests.
+ */
 const packages = join(import.meta.dirname, 'node_modules');
-const cache = join(packages, '.experimental-vitest-cache');
-const timeOf = (file: string) => statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0;
-if (timeOf(join(cache, '_metadata.json')) < timeOf(join(packages, '.package-lock.json'))) {
-  rmSync(cache, { recursive: true, force: true });
-}
+const packagesChanged = statSync(join(packages, '.package-lock.json')).mtimeMs;
 
 export default defineConfig({
   test: {
     globalSetup: 'tests/own-temporary-folder.ts',
     reporters: ['default', './tools/test-count-reporter.ts'],
     // From the second run on only what has changed is translated, and a single test file starts in half the time.
-    experimental: { fsModuleCache: true },
+    experimental: {
+      fsModuleCache: true,
+      fsModuleCachePath: join(packages, `.cache/vitest-${packagesChanged}`),
+    },
     projects: [
       {
         test: {
