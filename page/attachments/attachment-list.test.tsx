@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { expectAccessible } from '../testing/expect-accessible.ts';
 import { AttachmentList } from './attachment-list.tsx';
 
 const message = { accountId: 'work', folder: 'INBOX', uid: 7, uidValidity: '1' };
@@ -75,6 +76,7 @@ test('of thousands of files only those in sight are drawn, and the others as soo
   const drawn = () => document.querySelectorAll('li').length;
   await expect.element(button(/^0\.txt/)).toBeVisible();
   expect(drawn()).toBeLessThan(300);
+  await expectAccessible();
   window.scrollTo({ top: document.documentElement.scrollHeight });
   await expect.element(button(/^2999\.txt/)).toBeInViewport();
   expect(drawn()).toBeLessThan(300);
