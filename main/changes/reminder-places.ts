@@ -27,7 +27,7 @@ export type StoredReminder = MailReminderCreation<LocalLocator> & {
 };
 
 /** The new place of the message that had the UID `sourceUid` in its old folder. */
-export type NewPlace = MessagePlace & { sourceUid: number };
+type NewPlace = MessagePlace & { sourceUid: number };
 
 export function remindersOf(profile: ProfileDocument): StoredReminder[] {
   return profile.localMailReminders ?? [];

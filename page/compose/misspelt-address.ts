@@ -3,7 +3,7 @@ import type { ComposeDraftState } from './compose-draft.ts';
 
 const FIELDS = ['to', 'cc', 'bcc'] as const;
 
-export type MisspeltAddress = { field: (typeof FIELDS)[number]; start: number; end: number };
+type MisspeltAddress = { field: (typeof FIELDS)[number]; start: number; end: number };
 
 /** Returns where the first text stands that isn't an address. An empty one is selected with the comma before it. */
 export function misspeltAddress(draft: ComposeDraftState): MisspeltAddress | undefined {

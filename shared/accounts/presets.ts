@@ -8,7 +8,7 @@ export type ServerConfig = {
 export type MailServers = { imap: ServerConfig; smtp: ServerConfig };
 
 /** A mail provider whose servers the user need not know. */
-export type ProviderPreset = MailServers & {
+type ProviderPreset = MailServers & {
   name: string;
   /** The letter and its color in the list of providers. */
   mark: string;

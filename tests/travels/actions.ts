@@ -10,7 +10,7 @@ import { MAX_SEARCHES } from '../../shared/search/saved-search.ts';
 import type { MailDoors } from '../stand-ins/mail-doors.ts';
 import type { UsedComputer } from './used-computer.ts';
 
-export type Occasion = {
+type Occasion = {
   computer: UsedComputer;
   mailbox: MailAccount;
   /** Different for each step, so that everything made in it is unique. */

@@ -3,7 +3,7 @@ import { ACTIONS } from './actions.ts';
 import type { Step, What } from './travel.ts';
 
 /** Steps on two or three computers. */
-export type Story = { count: number; steps: Step[] };
+type Story = { count: number; steps: Step[] };
 
 const count = fc.integer({ min: 2, max: 3 });
 const stepOf = (whats: readonly What[], maxNumber = 20): fc.Arbitrary<Step> =>

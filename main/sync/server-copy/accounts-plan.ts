@@ -6,7 +6,7 @@ import { stableJson } from '../../kit/input/json-document.ts';
 import type { Agreement, Hashes } from '../settings/agreement.ts';
 import type { ChooseSignIn } from './sign-in-choice.ts';
 
-export type AccountsPlan = {
+type AccountsPlan = {
   pull: MailAccount[];
   remoteAfter: MailAccount[];
   /** Lower-case addresses of mailboxes whose sign-ins stay different for now, and are compared again in the next run. */

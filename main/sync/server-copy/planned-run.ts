@@ -16,7 +16,7 @@ import { isOneOf, type OpenedCopy } from './server-copy.ts';
 import type { ChooseSignIn } from './sign-in-choice.ts';
 import { takeAccounts } from './taken-accounts.ts';
 
-export type PlannedRun = {
+type PlannedRun = {
   /** The server copy after the run. */
   next: OpenedCopy;
   changesCopy: boolean;
