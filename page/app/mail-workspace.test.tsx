@@ -473,7 +473,7 @@ test('a line above the list moves neither the row that is being clicked nor a li
   expect(top(35)).toBe(scrolled);
 });
 
-test('a line above the list stays until the click that is on its way to its button', async () => {
+test('a line above the list stays until the click that is on its way to its button, and no longer', async () => {
   await page.viewport(1440, 900);
   const mailMutations = { ...initialStateSnapshot.mailMutations, failed: 1 };
   const snapshot = { ...initialStateSnapshot, accounts: [testAccount], mailMutations };
@@ -485,14 +485,24 @@ test('a line above the list stays until the click that is on its way to its butt
     return () => {};
   };
   await open({ getState, dismissMailMutationError, onAccountsChanged });
-  await page.getByRole('heading', { name: 'Входящие' }).hover();
+  const heading = page.getByRole('heading', { name: 'Входящие' });
+  await heading.hover();
   const line = button('Закрыть');
-  line.element().addEventListener('pointermove', () => {
-    snapshot.mailMutations = initialStateSnapshot.mailMutations;
+  const change = (mailMutations: StateSnapshot['mailMutations']) => {
+    snapshot.mailMutations = mailMutations;
     tell();
-  });
+  };
+  line.element().addEventListener('pointermove', () => change(initialStateSnapshot.mailMutations));
   await line.click({ delay: 300 });
   expect(dismissMailMutationError).toHaveBeenCalledOnce();
+  await expect.element(line).not.toBeInTheDocument();
+
+  change(mailMutations);
+  await expect.element(line).toBeVisible();
+  // The browser's menu for selected text swallows the release of the mouse button.
+  line.element().dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  await heading.hover();
+  change(initialStateSnapshot.mailMutations);
   await expect.element(line).not.toBeInTheDocument();
 });
 

@@ -54,7 +54,15 @@ export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, sig
   };
 
   const options = { capture: true, passive: true, signal };
-  window.addEventListener('pointermove', aim, options);
+  window.addEventListener(
+    'pointermove',
+    (event) => {
+      // The browser's menu for selected text swallows the release of the mouse button.
+      if (event.buttons === 0) isPressed = false;
+      aim(event);
+    },
+    options,
+  );
   window.addEventListener('wheel', leave, options);
   window.addEventListener(
     'pointerdown',
