@@ -23,7 +23,7 @@ const LOGINS = {
 const ICON = join(RESOURCES, 'icon.png');
 /** How long the browser may take to end after its window has closed. */
 const BROWSER_PATIENCE = 3_000;
-/** By then the window shows its first list. */
+/** By then the window shows its first list. Asked at once, 4 of 80 windows could not be reached by the tests. */
 const KEYRING_ASKED_AFTER = 1_000;
 
 type Options = {
