@@ -1,7 +1,7 @@
 import { UserError } from '../../shared/user-error.ts';
 import { isOutOfSpace } from '../kit/files/storage-failure.ts';
 
-/** Texts for the user for failures of the desktop, the same on every platform. */
+/** Texts for the user for failures of the desktop. */
 export function profileUnusable(directory: string, cause: unknown): UserError {
   const text = isOutOfSpace(cause)
     ? `На диске закончилось место: ${directory}. Освободите его и запустите программу снова.`

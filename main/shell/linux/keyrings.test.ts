@@ -44,7 +44,7 @@ test('a KWallet that is switched off keeps nobody from using GNOME Keyring', asy
     await desktop.close();
   });
   await writeFile(desktop.walletFile, 'off');
-  expect(await missingKeyring(bus)).toContain('apt-get install gnome-keyring');
+  expect(await missingKeyring(bus)).toMatch(/apt-get install gnome-keyring.*включите KWallet/);
   await desktop.startKeyring(true);
   expect(await createSecretStore(bus).available()).toBe(true);
 });

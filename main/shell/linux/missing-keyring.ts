@@ -9,7 +9,7 @@ export async function missingKeyring(session: DesktopBus): Promise<string | unde
   try {
     const { value: keyring } = await findKeyrings(session).next();
     if (keyring) return undefined;
-    return 'Не найдена связка ключей, которая защищает пароли, поэтому почту подключить не получится. Установите GNOME Keyring (sudo apt-get install gnome-keyring) или KWallet от версии 5.97 и запустите программу снова.';
+    return 'Не найдена связка ключей, которая защищает пароли, поэтому почту подключить не получится. Установите GNOME Keyring (sudo apt-get install gnome-keyring) или включите KWallet (от версии 5.97) и запустите программу снова.';
   } catch {
     return 'Программа запущена вне сеанса рабочего стола, поэтому связка ключей недоступна и почту подключить не получится. Запустите её из сеанса или так: dbus-run-session -- npm start';
   }
