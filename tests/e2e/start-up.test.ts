@@ -268,6 +268,7 @@ test('a click in the menu opens the program from a folder with an unusual name, 
   const starting = startOwned('env', ['--chdir', root, 'npm', 'start'], env);
   await vi.waitUntil(async () => (await countWindows()) === 1);
   await starting.stop();
+  await vi.waitUntil(async () => (await countWindows()) === 0);
 
   const [entry = ''] = await readdir(join(folder.path, 'applications'));
   const { Path = '', command, TryExec = '' } = await readMenuEntry(join(folder.path, 'applications', entry));
