@@ -7,10 +7,7 @@ export const PROGRAM_OPTIONS = [
   '--max-semi-space-size=2',
   '--max-old-space-size=2000',
   '--v8-pool-size=1',
-  // Through an inspector, opened by NODE_OPTIONS or a signal, any program here could read the passwords.
-  '--no-inspect',
-  '--no-inspect-brk',
-  '--no-inspect-wait',
+  // Through an inspector, which a signal would open, any program here could read the passwords.
   '--disable-sigusr1',
   // Companies that sign their own mail servers have their certificate only in the system's store.
   '--use-system-ca',
@@ -19,5 +16,10 @@ export const PROGRAM_OPTIONS = [
   pathToFileURL(join(import.meta.dirname, 'compiled-code.mjs')).href,
 ];
 
-/** Makes the system's allocator return freed memory instead of keeping a reserve for each thread. */
-export const PROGRAM_ENVIRONMENT = { MALLOC_ARENA_MAX: '2', MALLOC_TRIM_THRESHOLD_: '131072' };
+export const PROGRAM_ENVIRONMENT = {
+  // Makes the system's allocator return freed memory instead of keeping a reserve for each thread.
+  MALLOC_ARENA_MAX: '2',
+  MALLOC_TRIM_THRESHOLD_: '131072',
+  // The user's options for other programs could open an inspector, or contradict those above, which ends Node.
+  NODE_OPTIONS: '',
+};

@@ -225,7 +225,7 @@ test('if private windows are forbidden, the window stores nothing on the disk or
   await vi.waitUntil(async () => (await countWindows()) === 0);
 });
 
-test('nothing in the environment opens the program to others', async () => {
+test('nothing in the environment stops the program or opens it to others', async () => {
   const { key, cert } = await createCertificate();
   let wasHeard = false;
   const server = createServer({ key, cert }, (_, response) => {
@@ -240,7 +240,7 @@ test('nothing in the environment opens the program to others', async () => {
       DISPLAY: display.name,
       VELMORA_PROFILE: join(folder.path, 'open'),
       NODE_TLS_REJECT_UNAUTHORIZED: '0',
-      NODE_OPTIONS: '--inspect=0',
+      NODE_OPTIONS: '--inspect=0 --use-openssl-ca',
     },
     { sync } as StandIns,
   );
@@ -271,8 +271,8 @@ test('a click in the menu opens the program from a folder with an unusual name, 
   await vi.waitUntil(async () => (await countWindows()) === 0);
 
   const [entry = ''] = await readdir(join(folder.path, 'applications'));
-  const { Path = '', command, TryExec = '' } = await readMenuEntry(join(folder.path, 'applications', entry));
-  const click = () => startOwned('env', ['--chdir', Path, ...command], env);
+  const { command, TryExec = '' } = await readMenuEntry(join(folder.path, 'applications', entry));
+  const click = () => startOwned('env', command, env);
   expect(existsSync(TryExec)).toBe(true);
   const program = click();
   await vi.waitUntil(async () => (await countWindows()) === 1);

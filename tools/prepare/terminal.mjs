@@ -18,7 +18,8 @@ export function runNpm(args, options) {
     // An old npm uses what the program's own Node advises against.
     NODE_NO_WARNINGS: '1',
     // Some networks inspect connections with a certificate that only the system knows. Debian's Node reads it by itself.
-    NODE_USE_SYSTEM_CA: '1',
+    // Node refuses to start with both this and the older option for the same.
+    NODE_USE_SYSTEM_CA: /--use-openssl-ca/.test(process.env.NODE_OPTIONS) ? '' : '1',
   };
   const npm = spawn(program, rest, { stdio: 'inherit', env, ...options });
   const signals = ['SIGINT', 'SIGTERM', 'SIGHUP'];

@@ -1,10 +1,11 @@
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { PROGRAM_ROOT, RESOURCES } from '../../kit/program-root.ts';
 import { userFolder } from './user-folder.ts';
 
 /** The name that the browser gives its window on Wayland. */
 const DESKTOP_ENTRY = 'chrome-_Velmora_Mail-Default';
+const START = join(PROGRAM_ROOT, 'tools/start-from-menu.sh');
 
 /**
  * On Wayland a window can't bring its own icon, so the desktop looks for a file with the window's name. Without it the
@@ -21,10 +22,9 @@ export async function describeToDesktop(env: NodeJS.ProcessEnv): Promise<void> {
     'Name=Velmora Mail',
     `Icon=${escaped(join(RESOURCES, 'icon.png'))}`,
     // GNOME looks for the first word as it is written, so it can't be a path with a percent sign.
-    `Exec=/usr/bin/env ${escaped(quoted(process.execPath))} tools/start-from-menu.mjs`,
-    `Path=${escaped(PROGRAM_ROOT)}`,
+    `Exec=/usr/bin/env ${escaped(quoted(START))}`,
     // Who deletes the program's folder loses the entry in the menu, too.
-    `TryExec=${escaped(process.execPath)}`,
+    `TryExec=${escaped(START)}`,
     'Categories=Network;Email;',
     'StartupWMClass=velmora-mail',
     '',
@@ -33,6 +33,8 @@ export async function describeToDesktop(env: NodeJS.ProcessEnv): Promise<void> {
   // After each write the desktop reads its list of programs anew.
   if ((await readFile(file, 'utf8').catch(() => '')) === content) return;
   await mkdir(folder, { recursive: true });
+  // KDE doesn't notice a file that is only overwritten.
+  await rm(file, { force: true });
   await writeFile(file, content);
 }
 
