@@ -4,6 +4,5 @@
 cd "$(dirname "$0")/.." || exit
 # The program's own Node comes first. After a failed installation it is missing, and the system's installs it.
 PATH=$PWD/node_modules/.bin:$PATH
-# A second click waits until the first has installed everything.
-flock --close . env node tools/prepare-from-menu.mjs &&
+env node tools/prepare-from-menu.mjs &&
   exec env node --import ./tools/own-node.mjs --import ./tools/compiled-code.mjs tools/start.ts

@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { accessSync, constants, existsSync, readFileSync, symlinkSync } from 'node:fs';
 import { userInfo } from 'node:os';
 import { join } from 'node:path';
@@ -8,12 +10,31 @@ export async function installPackages(root) {
   if (hasPackages(root)) return;
   requireOwnFolder(root);
   console.log('Installing the packages of the program (npm ci)...');
-  if (!(await runNpm(['ci'], { cwd: root })) || !hasPackages(root)) {
-    fail(
-      'The packages could not be installed. Check the network and the free space on the disk, and start again.',
-    );
+  if (process.platform !== 'linux') return install(root);
+  const turn = await takeTurn(root);
+  if (!hasPackages(root)) {
+    await install(root);
+    linkNode(root);
   }
-  if (process.platform === 'linux') linkNode(root);
+  turn.end();
+}
+
+async function install(root) {
+  if ((await runNpm(['ci'], { cwd: root })) && hasPackages(root)) return;
+  fail(
+    'The packages could not be installed. Check the network and the free space on the disk, and start again.',
+  );
+}
+
+/**
+ * Waits while another start installs the packages, as after a second click in the menu. Each would delete the other's
+ * files. The turn ends with this process at the latest.
+ */
+async function takeTurn(root) {
+  const script = 'exec 9< .; flock 9; echo; exec cat';
+  const lock = spawn('sh', ['-c', script], { cwd: root, stdio: ['pipe', 'pipe', 'ignore'] });
+  await once(lock.stdout, 'data');
+  return lock.stdin;
 }
 
 /** After a "sudo npm" has left its files here, npm would only advise to use "sudo" again. */

@@ -11,7 +11,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { temporaryFolder } from '../../tests/owned-process.ts';
+import { startOwned, temporaryFolder } from '../../tests/owned-process.ts';
 
 function createFolder() {
   const folder = temporaryFolder('prepare');
@@ -56,6 +56,25 @@ test.skipIf(existsSync('/snap/bin/chromium')).each([
     expect(refusal('.', asRoot, { PATH: programs })).toContain('sudo snap install chromium');
   },
 );
+
+test('of two starts at once, only one installs the packages', async () => {
+  const root = createFolder();
+  const packages = JSON.stringify({ packages: { 'node_modules/new': { version: '1.0.0' } } });
+  writeFileSync(join(root, 'package-lock.json'), packages);
+  addProgram(
+    root,
+    'npm',
+    'echo >> installations; sleep 1; mkdir -p node_modules/.bin; cp package-lock.json node_modules/.package-lock.json',
+  );
+  const script = `import('${import.meta.dirname}/packages.mjs').then((packages) => packages.installPackages('${root}'))`;
+  const command = [`PATH=${root}:${process.env.PATH}`, process.execPath, '--eval', script];
+  const start = () => startOwned('env', command).ended;
+  expect(await Promise.all([start(), start()])).toEqual([
+    [0, null],
+    [0, null],
+  ]);
+  expect(readFileSync(join(root, 'installations'), 'utf8')).toBe('\n');
+});
 
 test('the second mail server gets its libraries on a system in another language', () => {
   const root = createFolder();
