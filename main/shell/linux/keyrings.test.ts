@@ -8,13 +8,19 @@ import { findKeyrings } from './keyrings.ts';
 import { missingKeyring } from './missing-keyring.ts';
 import { createSecretStore } from './secret-store.ts';
 
-test('KWallet is started, and its key is still found when GNOME Keyring serves the session instead', async () => {
-  const desktop = await startDesktopSession({ keyring: 'wallet' });
+/** The session ends with the test. */
+async function startSession(keyring: 'none' | 'wallet') {
+  const desktop = await startDesktopSession({ keyring });
   const bus = createDesktopBus('session', desktop.env);
   onTestFinished(async () => {
     bus.close();
     await desktop.close();
   });
+  return { desktop, bus };
+}
+
+test('KWallet is started, and its key is still found when GNOME Keyring serves the session instead', async () => {
+  const { desktop, bus } = await startSession('wallet');
   const start = () => createSecretStore(bus);
   const keyOf = (sealed: Buffer) => sealed.toString('latin1', 1, 37);
   const sealed = await start().encrypt(Buffer.from('Пароль'));
@@ -37,12 +43,7 @@ test('KWallet is started, and its key is still found when GNOME Keyring serves t
 });
 
 test('a KWallet that is switched off keeps nobody from using GNOME Keyring', async () => {
-  const desktop = await startDesktopSession({ keyring: 'wallet' });
-  const bus = createDesktopBus('session', desktop.env);
-  onTestFinished(async () => {
-    bus.close();
-    await desktop.close();
-  });
+  const { desktop, bus } = await startSession('wallet');
   await writeFile(desktop.walletFile, 'off');
   expect(await missingKeyring(bus)).toMatch(/apt-get install gnome-keyring.*включите KWallet/);
   await desktop.startKeyring(true);
@@ -50,12 +51,7 @@ test('a KWallet that is switched off keeps nobody from using GNOME Keyring', asy
 });
 
 test('a key that only a switched-off KWallet has does not count as lost', async () => {
-  const desktop = await startDesktopSession({ keyring: 'wallet' });
-  const bus = createDesktopBus('session', desktop.env);
-  onTestFinished(async () => {
-    bus.close();
-    await desktop.close();
-  });
+  const { desktop, bus } = await startSession('wallet');
   const sealed = await createSecretStore(bus).encrypt(Buffer.from('Пароль'));
   await desktop.endWallet();
   const wallet = await readFile(desktop.walletFile);
@@ -70,14 +66,9 @@ test('a key that only a switched-off KWallet has does not count as lost', async 
 });
 
 test('a lost key counts as lost beside a KWallet that is too old to keep keys', async () => {
-  const desktop = await startDesktopSession({ keyring: 'none' });
-  const bus = createDesktopBus('session', desktop.env);
+  const { desktop, bus } = await startSession('none');
   const wallet = createClient({ busAddress: desktop.env.DBUS_SESSION_BUS_ADDRESS });
-  onTestFinished(async () => {
-    bus.close();
-    await wallet.close();
-    await desktop.close();
-  });
+  onTestFinished(() => wallet.close());
   await wallet.requestName('org.kde.kwalletd5', 0);
   await desktop.startKeyring(true);
   const store = createSecretStore(bus);
