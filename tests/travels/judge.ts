@@ -265,7 +265,10 @@ export function createJudge() {
         // What this computer has itself replaced is no question, nor is the deletion of what it never had.
         const isQuestion =
           own &&
-          told.some((change) => !own.over.has(change) && (change.value !== undefined || own.over.size > 0)) &&
+          told.some(
+            (change) =>
+              !own.over.has(change) && (change.value !== undefined || !own.over.isDisjointFrom(change.over)),
+          ) &&
           counting(thing).includes(own) &&
           !isCrowded(thing);
         // An earlier answer or the first meeting may have decided between these.

@@ -230,6 +230,13 @@ const STORIES: Record<string, Step[]> = {
     ...on(1, 'signs in', 'goes offline'),
     ...on(0, ['a mailbox is connected for all devices', 1], 'syncs', ['marks a folder', 3], 'syncs'),
   ],
+  'a mark is made and taken off before another computer knows of it, which has marked the folder twice': [
+    ...on(0, 'adds a mailbox', 'signs in'),
+    ...on(1, 'signs in'),
+    ...on(0, ['marks a folder', 1], 'takes off all marks', 'goes offline', 'marks a folder'),
+    ...on(1, 'goes offline', ['marks a folder', 1], 'marks a folder', ['marks a folder', 4]),
+    ...on(0, 'syncs'),
+  ],
   'a computer announces the letters of a mailbox that is known through the service only': [
     ...on(0, 'signs in', 'a mailbox is connected for all devices', 'syncs', 'wants notices of the mailbox'),
     ...on(1, 'signs in', 'syncs'),
