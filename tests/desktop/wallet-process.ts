@@ -66,6 +66,7 @@ serve(
   'oo',
   (properties: Record<string, Attributes>, [session, , secret]: Secret) => {
     requireSession(session);
+    if (wallet() === NONE) throw new Error("Can't find the wallet");
     const attributes = properties['org.freedesktop.Secret.Item.Attributes'] ?? {};
     const entry = { attributes, secret: String(secret) };
     serveEntry(entry, entries.push(entry) - 1);
